@@ -157,7 +157,7 @@ async function readPaths(directory: string, paths: unknown): Promise<string[]> {
   );
 }
 
-/** With more names the command line would grow too long, and git too slow: then all changes are listed. */
+/** With more names the command line would grow too long, and git too slow: then all files are listed. */
 const MAX_NAMED_FILES = 500;
 
 /** The changes of exactly these files: a name also matches what lies in a folder called so. */
@@ -236,10 +236,12 @@ async function commit(directory: string, message: string, paths: string[] | unde
       });
       // The index takes these files from the commit, not from the disk: a hook or a build may have changed them since.
       const root = (await repositoryRoot(directory)) ?? directory;
-      const committed = await git(root, ["diff-tree", "-r", "-z", "--name-only", base, "HEAD"]);
-      const reset = ["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul", "HEAD"];
-      // Without a path it would reset what others have staged. A hook may have taken all changes back.
-      if (committed) await git(root, reset, { input: committed, environment: { GIT_INDEX_FILE: copy } });
+      const committed = await git(root, ["diff-tree", "-r", "-z", base, "HEAD"]);
+      // Of each file its new mode and text; mode 0 removes it.
+      const input = committed.replace(/:\d+ (\d+) \w+ (\w+) \w\0([^\0]*\0)/g, "$1 $2\t$3");
+      const own = { environment: { GIT_INDEX_FILE: copy } };
+      await git(root, ["update-index", "-z", "--index-info"], { input, ...own });
+      await git(root, ["update-index", "-q", "--refresh"], own);
     });
   } finally {
     await rm(folder, { recursive: true, force: true });
@@ -258,19 +260,34 @@ async function committable(directory: string, base: string, paths?: string[]): P
   return changes;
 }
 
+/**
+ * The commit's entries of these files, for the index. `restore` would compare each name with all files, which takes
+ * minutes for 100,000 names.
+ */
+async function entriesOf(directory: string, base: string, files: FileStatusEntry[]): Promise<string> {
+  const wanted = new Set(files.map(({ path }) => path));
+  const named = wanted.size > MAX_NAMED_FILES ? [] : wanted;
+  const entries = (await git(directory, ["ls-tree", "-r", "-z", base, "--", ...named])).split("\0");
+  // The index names them from the repository's root.
+  const prefix = (await git(directory, ["rev-parse", "--show-prefix"])).replace(/\n$/, "");
+  return entries
+    .map((entry) => entry.split(/\t(.*)/s))
+    .map(([about, path = ""]) => (wanted.has(path) ? `${about}\t${prefix}${path}\0` : ""))
+    .join("");
+}
+
 async function discard(directory: string, paths: string[]): Promise<void> {
   const base = await baseOf(directory);
   const changed = await changesOf(directory, base, paths);
   const added = changed.filter(({ status }) => status === "added");
   const known = changed.filter(({ status }) => status !== "added");
-  const change = (args: string[], files: FileStatusEntry[]) =>
-    untilUnlocked(() => git(directory, args, { input: pathList(files) }));
+  const change = (args: string[], input: string) => untilUnlocked(() => git(directory, args, { input }));
   // New files first: one may stand where a folder was, or in a folder that has taken a file's place.
-  await change(["update-index", "-z", "--force-remove", "--stdin"], added);
-  for (const { path } of added) await rm(await entryInside(directory, path), { force: true });
+  await change(["update-index", "-z", "--force-remove", "--stdin"], pathList(added));
+  await Promise.all(added.map(async ({ path }) => rm(await entryInside(directory, path), { force: true })));
   if (known.length > 0) {
-    const restore = ["restore", `--source=${base}`, "--staged", "--worktree"];
-    await change([...restore, "--pathspec-from-file=-", "--pathspec-file-nul"], known);
+    await change(["update-index", "-z", "--index-info"], await entriesOf(directory, base, known));
+    await change(["checkout-index", "-z", "--force", "--index", "--stdin"], pathList(known));
   }
   // Else the next commit would count as the merge, without any of the other branch's work.
   const operation = await unfinishedOperation(directory);

@@ -24,7 +24,7 @@ const TRUSTED_SETTINGS = ["safe.bareRepository=explicit", "core.fsmonitor=false"
  */
 const READING_SETTINGS = [...TRUSTED_SETTINGS, "core.hooksPath=/dev/null", "diff.submodule=short"];
 /** Run only when the user asks for it: these run the project's hooks and fetch what a partial clone lacks. */
-const WRITING_COMMANDS = ["commit", "restore", "update-index", "worktree add"];
+const WRITING_COMMANDS = ["commit", "checkout-index", "update-index", "worktree add"];
 
 const execute = promisify(execFile);
 

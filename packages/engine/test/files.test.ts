@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   existsSync,
   lstatSync,
@@ -65,7 +66,7 @@ test("odd file names are shown, committed and discarded as they are", async () =
   expect(readFileSync(join(directory, committed), "utf8")).toBe("one\nzwei\ndrei\n");
 });
 
-test("a workspace inside a repository sees and commits only its own files", async () => {
+test("a workspace inside a repository sees, commits and discards only its own files", async () => {
   const root = makeRepository({ "app/a.txt": "1\n", "app/gone.txt": "1\n", "other.txt": "1\n" });
   const directory = join(root, "app");
   writeFileSync(join(directory, "a.txt"), "2\n");
@@ -78,6 +79,9 @@ test("a workspace inside a repository sees and commits only its own files", asyn
     { path: "new.txt", status: "added", added: 2, removed: 0 },
   ]);
   await engine.request("POST", "/experimental/git/commit", { directory, body: { message: "all" } });
+  writeFileSync(join(directory, "a.txt"), "3\n");
+  await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["a.txt"] } });
+  expect(readFileSync(join(directory, "a.txt"), "utf8")).toBe("2\n");
   expect(runGit(root, "status", "--porcelain")).toBe(" M other.txt\n");
 });
 
@@ -349,6 +353,26 @@ test("no path leads out of the workspace, not through links either", async () =>
   expect((await session.tools()).at(-1)?.state).toMatchObject({ output: "No matches found" });
   expect(existsSync(join(outside, "made-later.txt"))).toBe(false);
   expect(existsSync(join(outside, "new.txt"))).toBe(false);
+});
+
+test("in a repository of any size each file is found, and all can be committed at once", async () => {
+  const directory = makeRepository();
+  const folder = `${"long-name-".repeat(20)}/`;
+  const names = Array.from({ length: 25_000 }, (_, index) => `${folder}${index}.txt`);
+  const git = (args: string[], input: string) => execFileSync("git", args, { cwd: directory, input, encoding: "utf8" });
+  const blob = git(["hash-object", "-w", "--stdin"], "").trim();
+  git(["update-index", "--index-info"], names.map((name) => `100644 ${blob}\t${name}\n`).join(""));
+  runGit(directory, "commit", "--quiet", "--message=Many");
+
+  const find = (query: string) => engine.request("GET", `/find/file?query=${query}`, { directory });
+  for (const name of ["0.txt", "24999.txt"]) expect(await find(`/${name}`)).toEqual([folder + name]);
+  writeFileSync(join(directory, "just-made.txt"), "");
+  await expect.poll(() => find("just-made")).toEqual(["just-made.txt"]);
+
+  // They were never written to the disk, so all of them count as deleted. No command line is long enough for the names.
+  const body = { message: "None", paths: names };
+  await engine.request("POST", "/experimental/git/commit", { directory, body });
+  expect(runGit(directory, "status", "--porcelain")).toBe("?? just-made.txt\n");
 });
 
 test("folders and files are told as the pages read them", async () => {

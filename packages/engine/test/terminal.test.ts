@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
@@ -72,6 +72,28 @@ test("a terminal has its size although the shell begins with a warning, which is
   await terminal.shows(/warning: 区域设置\r\nwarning: 区域设置\r\nready /);
   terminal.socket.send("stty size\r");
   await terminal.shows("40 123");
+});
+
+test("a program that prints without end waits for a window that doesn't read, and Ctrl+C ends it", async () => {
+  const directory = makeFolder({ progress: "" });
+  const { id } = await engine.request<{ id: string }>("POST", "/pty", { directory, body: {} });
+  const terminal = connect(id);
+  await terminal.shows("ready");
+  terminal.socket.pause();
+  terminal.socket.send("sh -c 'while :; do yes | head -c 500000; echo >> progress; done'\r");
+  let before = 0;
+  const waits = () => {
+    const { size } = statSync(join(directory, "progress"));
+    const rests = size > 0 && size === before;
+    before = size;
+    return rests;
+  };
+  await expect.poll(waits, { interval: 1_000 }).toBe(true);
+  terminal.socket.resume();
+  terminal.socket.send("\u0003");
+  await terminal.shows(/\^C\r\n[^y]*ready/);
+  terminal.socket.send("echo after-$((40 + 2))\r");
+  await terminal.shows("after-42");
 });
 
 test("a terminal needs the password", async () => {

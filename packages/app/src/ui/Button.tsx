@@ -56,7 +56,7 @@ export function Button(props: ButtonProps) {
         rest.onBlur?.(event);
       }}
       onKeyDown={(event) => {
-        // A held Enter is still the press from before: it must not press a button that has just got the focus.
+        // A held Enter still belongs to the earlier press: it must not press a button that has just got the focus.
         if (event.repeat && event.key === "Enter") event.preventDefault();
         rest.onKeyDown?.(event);
       }}

@@ -21,6 +21,7 @@ import {
   useLatest,
   useLayerFocus,
 } from "./layers";
+import { keyCharacter } from "./shortcuts";
 import { hasWords } from "./writers";
 
 export interface MenuProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
@@ -80,9 +81,10 @@ export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
 }
 
 /** Presses the row that shows this key. Answers whether there is one. */
-function pressShownKey({ currentTarget, key, repeat, ctrlKey, metaKey, altKey }: KeyboardEvent<HTMLElement>): boolean {
-  if (repeat || ctrlKey || metaKey || altKey) return false;
-  const item = enabledItems(currentTarget).find((each) => each.dataset.keys === key.toUpperCase());
+function pressShownKey(event: KeyboardEvent<HTMLElement>): boolean {
+  if (event.repeat || event.ctrlKey || event.metaKey || event.altKey) return false;
+  const key = keyCharacter(event).toUpperCase();
+  const item = enabledItems(event.currentTarget).find((each) => each.dataset.keys === key);
   item?.focus();
   item?.click();
   return item !== undefined;

@@ -6,18 +6,18 @@ interface TimeFormats {
   full: Intl.DateTimeFormat;
 }
 
-/** A format keeps the time zone in which it was made. */
-const formats = new Map<string, TimeFormats>();
+const formats = new Map<Locale, TimeFormats>();
 
-function formatsOf(locale: Locale, zoneOffset: number): TimeFormats {
-  const key = `${locale} ${zoneOffset}`;
-  let known = formats.get(key);
+/** For local time given as UTC: a format would keep the time zone in which it was made, also after a journey. */
+function formatsOf(locale: Locale): TimeFormats {
+  let known = formats.get(locale);
   if (!known) {
+    const timeZone = "UTC";
     known = {
-      clock: new Intl.DateTimeFormat(locale, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" }),
-      full: new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "medium" }),
+      clock: new Intl.DateTimeFormat(locale, { hour: "2-digit", minute: "2-digit", hourCycle: "h23", timeZone }),
+      full: new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "medium", timeZone }),
     };
-    formats.set(key, known);
+    formats.set(locale, known);
   }
   return known;
 }
@@ -27,10 +27,11 @@ export function MessageTime({ timestamp }: { timestamp: number }) {
   const locale = useLocale();
   const date = new Date(timestamp);
   if (Number.isNaN(date.getTime())) return null;
-  const { clock, full } = formatsOf(locale, date.getTimezoneOffset());
+  const { clock, full } = formatsOf(locale);
+  const local = timestamp - date.getTimezoneOffset() * 60_000;
   return (
-    <time dateTime={date.toISOString()} title={full.format(date)}>
-      {clock.format(date)}
+    <time dateTime={date.toISOString()} title={full.format(local)}>
+      {clock.format(local)}
     </time>
   );
 }

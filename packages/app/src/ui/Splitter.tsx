@@ -11,7 +11,7 @@ export interface SplitterProps extends Omit<ComponentPropsWithRef<"div">, "onCha
   onChange: (value: number, done: boolean) => void;
   /** Enter or a double click. */
   onReset?: (() => void) | undefined;
-  /** A drag was given up. Without it the width from before is handed to `onChange`. */
+  /** A drag was given up. Without this, `onChange` gets the width from before the drag. */
   onCancel?: (() => void) | undefined;
   /** The column that it sizes stands on this side of it. */
   column?: "left" | "right" | undefined;

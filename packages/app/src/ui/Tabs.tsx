@@ -88,7 +88,7 @@ export function Tab({ value, icon, controls, onClose, closeLabel, className, tab
       className={[list.kind === "dock" ? "dock-tab" : "ptab", className].filter(Boolean).join(" ")}
       onClick={(event) => {
         rest.onClick?.(event);
-        // The second click of a double click may hit a tab that has moved there because the one before it has closed.
+        // The second click of a double click may hit a tab that has moved there because its neighbour was closed.
         if (!event.defaultPrevented && event.detail <= 1) list.choose(value);
       }}
       onKeyDown={(event) => {

@@ -5,7 +5,7 @@ import "./Toast.css";
 export interface ToastProps extends ComponentPropsWithRef<"div"> {
   error?: boolean | undefined;
   icon?: ReactNode;
-  /** At most one. */
+  /** At most one button. */
   action?: ReactNode;
 }
 

@@ -350,7 +350,7 @@ test("a button that changes under a resting pointer shows no tooltip: it would c
   const button = get("send");
   const tooltip = () => document.querySelector('[role="tooltip"]');
   button.addEventListener("pointerup", ({ clientX, clientY }) => {
-    // What the browser tells when the element below the pointer has given way to another one.
+    // The event that the browser sends when the element below the pointer was replaced by another one.
     const relatedTarget = document.createElement("i");
     const event = new PointerEvent("pointerover", { bubbles: true, clientX, clientY, relatedTarget });
     button.addEventListener("click", () => button.dispatchEvent(event));

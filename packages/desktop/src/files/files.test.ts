@@ -105,6 +105,9 @@ describe("what the user hands to a window", () => {
     expect(await rig.bridge.pickDirectory()).toBe(at("b"));
     expect(directory()).toBe(at("b"));
     expect(await rig.bridge.pickDirectory()).toBeNull();
+    symlinkSync(at("b"), at("link"));
+    answers = [[at("link")]];
+    expect(await rig.bridge.pickWorkspaceDirectory()).toBe(at("b"));
     expect(questions[0]).toMatchObject({ title: "选择工作区文件夹", folder: true, create: true, from: rig.workspace });
   });
 

@@ -247,6 +247,6 @@ it("opens no page on a full disk, since its storage would be emptied", async () 
   symlinkSync("/dev/full", path.join(options.dataFolder, "room"));
   startHost({ ...options, launches });
   await expect.poll(() => shell.calls.at(-1)).toBe("exit 1");
-  expect(shell.calls[0]).toContain(`请释放空间后重新启动：${options.dataFolder}`);
+  expect(shell.calls[0]).toContain(`请处理后重新启动：${options.dataFolder}\nError: ENOSPC`);
   expect(shell.opened).toEqual([]);
 });

@@ -49,7 +49,8 @@ async function checkFreeSpace(folder: string): Promise<void> {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeFile(file, Buffer.alloc(NEEDED_BYTES));
   } catch (cause) {
-    throw new Error(`磁盘已满或无法写入，请释放空间后重新启动：${folder}`, { cause });
+    // The cause tells a full disk from a quota and from a folder without write access.
+    throw new Error(`磁盘已满或文件夹无法写入，请处理后重新启动：${folder}\n${cause}`);
   } finally {
     await rm(file, { force: true }).catch(() => {}); // the next start writes over it
   }

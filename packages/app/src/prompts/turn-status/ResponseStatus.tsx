@@ -9,7 +9,7 @@ import "./turnStatus.css";
 export interface ResponseStatusProps {
   readonly phase: ResponsePhase;
   readonly detail?: string | undefined;
-  /** What stands above says the same: the line speaks only to screen readers. */
+  /** A card or notice above says the same, so this line is only for screen readers. */
   readonly isTold?: boolean | undefined;
   /** The steps of the turn are on show and tell the details. */
   readonly processVisible?: boolean | undefined;

@@ -115,7 +115,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let step: Step | undefined = { kind: "placing", restore: options.restore };
   let anchor: ScrollAnchor | undefined;
   let hasUserScrolled = false;
-  /** The scroll bar is being dragged: its end is the end, even if rows measured on the way move the view up. */
+  /** While the scroll bar is dragged, its lower end counts as the end of the conversation, even if rows measured on the way move the view up. */
   let holdsScrollBar = false;
   /** `scrollTop` as last set or seen. If it differs, the reader has scrolled. */
   let lastTop = 0;
