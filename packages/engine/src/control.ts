@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { MessageEntry } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { HttpError, type Routes, requiredText } from "./http";
-import { createID } from "./ids";
+import { createID, createMessageID } from "./ids";
 import { setKnowledgeAnswers } from "./knowledge";
 import { describeProject } from "./projects";
 import { isStepList, type Step } from "./steps";
@@ -133,7 +133,7 @@ function seedMessages({ info: { id: sessionID } }: Session, count: number): Mess
   const first = Date.now() - count * SEED_INTERVAL_MS;
   let question = "";
   return Array.from({ length: count }, (_, index): MessageEntry => {
-    const id = createID("msg");
+    const id = createMessageID();
     const created = first + index * SEED_INTERVAL_MS;
     const key = { id: createID("prt"), sessionID, messageID: id };
     if (index % 2 === 0) {
@@ -145,7 +145,7 @@ function seedMessages({ info: { id: sessionID } }: Session, count: number): Mess
     }
     const time = { created, completed: created + 500 };
     return {
-      info: { id, sessionID, role: "assistant", time, parentID: question, finish: "stop", ...DEFAULT_MODEL },
+      info: { id, sessionID, role: "assistant", time, parentID: question, finish: "end_turn", ...DEFAULT_MODEL },
       parts: [{ ...key, type: "text", text: `Answer ${index}`, time: { start: created, end: created + 500 } }],
     };
   });

@@ -3,7 +3,7 @@ import { stringOrEmpty } from "@ostrel/protocol/records";
 import { COMMANDS } from "./catalogue";
 import { type Call, HttpError, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
-import { createID } from "./ids";
+import { createMessageID } from "./ids";
 import { promptInfo } from "./sessions";
 import { type Session, type Store, sessionBound } from "./store";
 import { tokensOf, visibleText } from "./summary";
@@ -63,7 +63,7 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
 
   function sendLetter(from: Session, to: Session, body: string): Promise<MessageInfo> {
     const { id, title } = from.info;
-    const messageID = createID("msg");
+    const messageID = createMessageID();
     const origin = { kind: "peer", from: id, fromName: title, fromRef: refOf(from), msgID: messageID };
     const metadata = { kind: "peer-message", origin, body };
     return turns.accept(to, {
@@ -194,7 +194,7 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
           const now = Date.now();
           const answer = `There is no model here to answer it. You asked: ${question}`;
           const entry = {
-            id: createID("msg"),
+            id: createMessageID(),
             sessionID: info.id,
             question,
             answer,

@@ -3,7 +3,7 @@ import type { MessageEntry, MessagePart } from "@ostrel/protocol/engine";
 import { boundPage, readHistoryContent } from "./boundedHistory";
 import { type Call, HttpError, queryNumber, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
-import { createID } from "./ids";
+import { createID, createMessageID } from "./ids";
 import { pathInside, relativeTo } from "./paths";
 import { type Session, type Store, sessionBound } from "./store";
 import { visibleText } from "./summary";
@@ -24,7 +24,7 @@ function copyMessages(
   messages: MessageEntry[],
   sessionID: string,
 ): { messages: MessageEntry[]; ids: Map<string, string> } {
-  const ids = new Map(messages.map((message) => [message.info.id, createID("msg")]));
+  const ids = new Map(messages.map((message) => [message.info.id, createMessageID()]));
   const copied = structuredClone(messages).map(({ info, parts }): MessageEntry => {
     const id = ids.get(info.id) ?? info.id;
     const parentID = ids.get(info.parentID ?? "");
@@ -72,13 +72,12 @@ async function fork(store: Store, session: Session, boundary: string | undefined
   };
 }
 
-/** The newest entries before the call's cursor, oldest first. The cursor is a creation time: it outlives removals. */
+/** The newest entries before the call's cursor, oldest first. The cursor counts from the start: entries go at the end. */
 function pageOf(entries: MessageEntry[], call: Call) {
-  const before = queryNumber(call, "cursor", Number.POSITIVE_INFINITY, 0, Number.MAX_SAFE_INTEGER);
-  const older = entries.filter(({ info }) => info.time.created < before);
-  const messages = older.slice(-queryNumber(call, "limit", 100, 1, MAX_PAGE));
-  const hasMore = messages.length < older.length;
-  return { messages, hasMore, nextCursor: hasMore ? String(messages[0]?.info.time.created) : null };
+  const end = Math.min(queryNumber(call, "cursor", entries.length, 0, Number.MAX_SAFE_INTEGER), entries.length);
+  const start = Math.max(0, end - queryNumber(call, "limit", 100, 1, MAX_PAGE));
+  const hasMore = start > 0;
+  return { messages: entries.slice(start, end), hasMore, nextCursor: hasMore ? String(start) : null };
 }
 
 function timelineOf(session: Session, call: Call): object {

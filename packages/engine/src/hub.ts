@@ -49,7 +49,10 @@ export function createEventHub(): EventHub {
     publish: send,
     send,
     attach(response) {
-      response.writeHead(200, { "content-type": "text/event-stream", connection: "keep-alive" });
+      // With the other answers' "no-store" a browser would join the events that wait, and no test would see a page that
+      // reads them too slowly.
+      const headers = { "content-type": "text/event-stream", "cache-control": "no-cache", connection: "keep-alive" };
+      response.writeHead(200, headers);
       response.write(`data: ${JSON.stringify({ payload: { type: "server.connected", properties: {} } })}\n\n`);
       readers.add(response);
       response.on("close", () => readers.delete(response));

@@ -24,8 +24,6 @@ import type { Workflows } from "./workflow";
 const CHARACTERS_PER_SECOND = 400;
 /** Text grows by pieces of this many characters, as a model's does. */
 const PIECE_CHARACTERS = 4;
-/** A longer wait between two pieces lets other work run. */
-const MIN_WAIT_MS = 4;
 
 export interface PlayerParts {
   store: Store;
@@ -75,7 +73,7 @@ export function createPlayer(parts: PlayerParts): Player {
       part.text += delta;
       store.putPart(turn.session, part, delta);
       const wait = speed === 0 ? 0 : start + ((sent + step) * 1000) / speed - Date.now();
-      if (wait >= MIN_WAIT_MS) await abortableWait(wait, turn.signal);
+      if (wait > 0) await abortableWait(wait, turn.signal);
     }
     turn.signal.throwIfAborted();
     part.time.end = Date.now();

@@ -81,8 +81,6 @@ export interface Store {
   children(id: string): Session[];
   create(fields: Pick<SessionInfo, "directory" | "projectID"> & Partial<SessionInfo>): Session;
   remove(session: Session): Promise<void>;
-  /** A creation time that no record of the session has yet. */
-  now(session: Session): number;
   /** Announces and keeps a change of the session's own record. */
   touch(session: Session): void;
   putMessage(session: Session, info: MessageInfo): MessageEntry;
@@ -205,9 +203,6 @@ export function createStore(folder: string, hub: EventHub): Store {
       writes.delete(id);
       await Promise.allSettled([entry?.running, entry?.next]);
       await rm(join(folder, `${id}.json`), { force: true });
-    },
-    now(session) {
-      return Math.max(Date.now(), session.messages.at(-1)?.info.time.created ?? 0);
     },
     touch(session) {
       session.info.time.updated = Date.now();

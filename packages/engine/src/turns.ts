@@ -9,7 +9,7 @@ import type {
 } from "@ostrel/protocol/engine";
 import { HttpError } from "./http";
 import type { EventHub } from "./hub";
-import { createID } from "./ids";
+import { createID, createMessageID } from "./ids";
 import type { Step } from "./steps";
 import { CUT_OFF, closePart, type Session, type Store } from "./store";
 import { sumOfChanges, tokensOf, turnDiffs } from "./summary";
@@ -108,10 +108,10 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
   function beginReply(session: Session, user: MessageInfo, fields: Partial<MessageInfo>): MessageInfo {
     const agent = user.agent ?? "build";
     const info: MessageInfo = {
-      id: createID("msg").replace("_", "_0"),
+      id: createMessageID(),
       sessionID: session.info.id,
       role: "assistant",
-      time: { created: store.now(session) },
+      time: { created: Date.now() },
       parentID: user.id,
       agent,
       mode: agent,
@@ -128,7 +128,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
 
   /** Ends a reply, and whatever in it is still open. */
   function endReply(session: Session, reply: MessageInfo, end: Pick<MessageInfo, "finish" | "error">): void {
-    const now = Math.max(Date.now(), reply.time.created);
+    const now = Date.now();
     const { messages } = session;
     const position = messages.findLastIndex((message) => message.info.id === reply.id);
     const parts = messages[position]?.parts ?? [];
@@ -218,13 +218,13 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
   /** A stored prompt takes its place in the conversation. */
   function arrive(session: Session, { info, parts }: MessageEntry): void {
     if (session.info.revert) dropReverted(store, session);
-    info.time.created = store.now(session);
+    info.time.created = Date.now();
     store.putMessage(session, info);
     for (const part of parts) store.putPart(session, part);
   }
 
   async function accept(session: Session, prompt: Prompt): Promise<MessageInfo> {
-    const { messageID = createID("msg"), parts, info, reply = {}, steps } = prompt;
+    const { messageID = createMessageID(), parts, info, reply = {}, steps } = prompt;
     const { id: sessionID } = session.info;
     const known = session.messages.find((message) => message.info.id === messageID);
     if (known) return known.info;

@@ -18,7 +18,7 @@ import { describeDelegation } from "./delegation";
 import { evidenceOf } from "./evidence";
 import { type Call, HttpError, queryNumber, type Routes, STREAMED } from "./http";
 import type { EventHub } from "./hub";
-import { createID } from "./ids";
+import { createID, createMessageID } from "./ids";
 import type { WorkflowStep } from "./steps";
 import type { Session, Store, StoredRun } from "./store";
 import { usageOf } from "./summary";
@@ -277,7 +277,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     const { id, revision, title, originMessageID } = stored.run;
     const results = stored.artifacts.map((artifact) => artifact.content).join("\n\n");
     const owner = originMessageID === undefined ? {} : { turnOwner: { messageID: originMessageID } };
-    stored.reportID = createID("msg");
+    stored.reportID = createMessageID();
     turns.post(session, {
       messageID: stored.reportID,
       parts: [{ type: "text", synthetic: true, text: `<!-- orvane-workflow-report:${id}:${revision} -->\n${results}` }],

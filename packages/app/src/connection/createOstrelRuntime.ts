@@ -37,7 +37,7 @@ import { registerQuestionOwnershipResolver } from "../session/questions/ownedQue
 import { createQuestionOwnershipResolver } from "../session/questions/resolver";
 import { forgetSessionErrorHistory } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
-import { clearStopRequests, failStopRequest, recordStopRequest } from "../state/stopRequests";
+import { acknowledgeStopRequest, clearStopRequests, recordStopRequest } from "../state/stopRequests";
 import { reportClientError } from "../util/diagnostics";
 import { directorySessionKey } from "../util/ids";
 import { unlessLeavingPage } from "../util/leavingPage";
@@ -309,7 +309,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
         await engineStore.stop(directory, sessionID);
       } catch (error) {
         await unlessLeavingPage();
-        failStopRequest(directory, sessionID);
+        acknowledgeStopRequest(directory, sessionID);
         throw error;
       }
     },
@@ -369,8 +369,8 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
 }
 
 /**
- * Changes of files and models redraw nothing of the conversation: the tracker learns that the new version says nothing
- * new about messages.
+ * Changes of files and models needn't redraw the conversation: the tracker learns that this version of the store
+ * changed no messages.
  */
 function noteQuietUpdate(revisions: SessionRevisionTracker, store: EngineStore["store"]): void {
   if (store.updateHint?.conversation !== "unchanged" || revisions.currentEvent()) return;

@@ -17,8 +17,9 @@ import type { SharedSessionLists } from "../session/lists/sharedLists";
 import type { QuestionNoticeStore } from "../session/notices/questionNotices";
 import type { QuestionOwnershipResolver } from "../session/questions/resolver";
 import { appendSessionErrorHistory, bindErrorToTurn, errorTraceId } from "../session/turns/errors";
-import { acknowledgeStopRequest, consumeAbortForStopRequest, failStopRequest } from "../state/stopRequests";
+import { acknowledgeStopRequest } from "../state/stopRequests";
 import { isQuestionWaiting } from "../thread/models/questions";
+import { isMessageAbortedError } from "../thread/models/records";
 import { readPublicErrorMetadata, toErrorMessage } from "../util/engineErrors";
 
 export interface EventRouterParts {
@@ -65,16 +66,15 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
     owners.recordMessage(directory, sessionID, id);
   }
 
-  /** False when the error only confirms a stop that the user asked for. */
+  /** False when the error only says that the turn was stopped, here or in another window. */
   function takeError(directory: string, event: EngineEvent): boolean {
     const properties = event.payload.properties ?? {};
     const error = properties["error"];
     const sessionID = sessionOfEvent(event);
     if (sessionID === undefined) return true;
     const message = toErrorMessage(error);
-    // Another window or program may have stopped it.
-    const isAborted = asPlainRecord(error)?.["name"] === "MessageAbortedError";
-    if (consumeAbortForStopRequest(directory, sessionID, isAborted ? "MessageAbortedError" : message) || isAborted) {
+    acknowledgeStopRequest(directory, sessionID);
+    if (isMessageAbortedError(error)) {
       engineStore.cancelRequests(directory, sessionID);
       return false;
     }
@@ -91,7 +91,6 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
       lastUserTime: messages?.findLast((each) => each.role === "user")?.time.created,
       traceID,
     });
-    failStopRequest(directory, sessionID);
     return true;
   }
 
@@ -158,9 +157,9 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
     }
     if (payload.type === "session.status" && asPlainRecord(properties["status"])?.["type"] === "idle" && sessionID) {
       acknowledgeStopRequest(directory, sessionID);
-      // Who stops the turn elsewhere takes its question along, and the engine needn't say so.
-      const hasQuestion = instanceOf(directory)?.questions[sessionID]?.some(isQuestionWaiting);
-      if (hasQuestion) engineStore.refreshQuestions(directory).catch(() => {});
+      // The engine may have dropped the turn's question without an event; its card would keep the composer away.
+      const isAsking = instanceOf(directory)?.questions[sessionID]?.some(isQuestionWaiting);
+      if (isAsking) engineStore.refreshQuestions(directory).catch(() => {});
     }
     if (payload.type === "session.error" && directory && !takeError(directory, event)) return;
 

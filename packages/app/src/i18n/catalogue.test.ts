@@ -30,7 +30,7 @@ const sources = new Map(
 );
 
 it("has lost no key and has none twice", () => {
-  // Many are only put together at run time: neither the compiler nor the next test would miss them.
+  // Many keys are only put together at run time: neither the compiler nor the next test would miss them.
   expect(CATALOGUE.size).toBeGreaterThanOrEqual(3454);
   const written = Array.from(sources)
     .filter(([file]) => file.startsWith(CATALOGUE_FOLDER))

@@ -199,6 +199,12 @@ test("the end of a turn is told once, on the desktop and in the list", async () 
   expect(entries()).toHaveLength(2);
   await prompt(window, id, "fail");
   await expect.poll(() => entries()[0]).toContain("error");
+  const release = runtime.workflows.acquireWorkspace(directory);
+  const error = { name: "APIError", data: { message: "Overloaded" } };
+  await engine.steps([{ workflow: { title: "Release", nodes: [{ title: "One", steps: [{ fail: error }] }] } }], id);
+  await prompt(window, id, "go");
+  await expect.poll(() => entries().filter((entry) => entry.startsWith("error"))).toHaveLength(2);
+  release();
   expect(told).toHaveLength(2);
 
   await runtime.actions.deleteSession(directory, id);

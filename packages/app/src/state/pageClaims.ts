@@ -2,7 +2,7 @@ import { abortableWait } from "@ostrel/protocol/async";
 
 /** A page that reloads lets go of its names a moment after its successor has started. */
 export const RELOAD_MS = 5_000;
-/** How long an heir waits for another one, which holds the name only while it takes over what belongs to it. */
+/** How long a page that takes over an ended page's records waits for another one that is doing the same. */
 const HEIRS_MS = 500;
 
 /**

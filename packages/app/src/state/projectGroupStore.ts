@@ -21,7 +21,7 @@ import { loadSettings, onSettingsChange, SETTINGS_STORAGE_KEY, type SettingsDocu
 interface ProjectGroupsSnapshot {
   readonly galaxy: ProjectGalaxyDocument;
   readonly canUndo: boolean;
-  /** In the language of the moment. */
+  /** In the page's current language. */
   readonly error: string | undefined;
 }
 

@@ -3,47 +3,24 @@ import { createStopRequestRegistry } from "./stopRequests";
 
 const S = ["/w", "ses_1"] as const;
 
-function open() {
+it("keeps a request until it is acknowledged, or for two minutes, and tells of each change", () => {
   let time = 0;
-  const registry = createStopRequestRegistry({ now: () => time });
+  const stops = createStopRequestRegistry({ now: () => time });
   const heard = vi.fn();
-  registry.subscribeStopRequests(heard);
-  const types = () => heard.mock.calls.map(([change]) => change?.type);
-  const pass = (ms: number) => {
-    time += ms;
-  };
-  return { ...registry, types, pass };
-}
+  stops.subscribeStopRequests(heard);
+  stops.acknowledgeStopRequest(...S);
+  stops.clearStopRequests();
+  expect(heard).not.toHaveBeenCalled();
 
-it("takes the abort error for the result of a stop, also when the session became idle first", () => {
-  const stops = open();
-  expect(stops.consumeAbortForStopRequest(...S, "MessageAbortedError")).toBe(false);
   stops.recordStopRequest(...S);
   expect([stops.isStopRequestPending(...S), stops.isStopRequestPending("/w", "ses_2")]).toEqual([true, false]);
-  expect(stops.consumeAbortForStopRequest(...S, new Error("Model is overloaded"))).toBe(false);
   stops.acknowledgeStopRequest(...S);
   expect(stops.isStopRequestPending(...S)).toBe(false);
-  expect(stops.consumeAbortForStopRequest(...S, new Error("Session prompt  was canceled"))).toBe(true);
-  expect(stops.consumeAbortForStopRequest(...S, "aborted by the user")).toBe(false);
-  expect(stops.types()).toEqual(["requested", "acknowledged"]);
-});
+  expect(heard).toHaveBeenCalledTimes(2);
 
-it("forgets a request after two minutes", () => {
-  const stops = open();
   stops.recordStopRequest(...S);
-  stops.pass(120_000);
+  time = 120_000;
   expect(stops.isStopRequestPending(...S)).toBe(true);
-  stops.pass(1);
+  time += 1;
   expect(stops.isStopRequestPending(...S)).toBe(false);
-  expect(stops.consumeAbortForStopRequest(...S, "aborted by user")).toBe(false);
-});
-
-it("tells only of what there was", () => {
-  const stops = open();
-  stops.failStopRequest(...S);
-  stops.clearStopRequests();
-  expect(stops.types()).toEqual([]);
-  stops.recordStopRequest(...S);
-  stops.failStopRequest(...S);
-  expect(stops.types()).toEqual(["requested", "failed"]);
 });

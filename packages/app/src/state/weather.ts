@@ -72,7 +72,7 @@ interface StoredPlace {
 
 export interface WeatherView extends Forecast {
   readonly city: string;
-  /** Age of the forecast, in the language of the moment. */
+  /** Age of the forecast, in the page's current language. */
   readonly updated: string;
 }
 

@@ -177,7 +177,7 @@ export function writeOpenProjectTabs(storage: KeyValueStorage, list: readonly st
   try {
     writeList(storage, TAB_KEYS, list);
   } catch {
-    // See above.
+    // The tabs then still show until the window closes.
   }
 }
 

@@ -29,7 +29,7 @@ export async function refreshDiagnosticOwner(): Promise<void> {
     const context = await getDesktopBridge()?.diagnosticContext?.();
     if (context) currentOwner = context.enabled ? context.owner : null;
   } catch {
-    // The owner that was known stays.
+    // If the account can't be read, the last known one stays.
   }
 }
 

@@ -12,7 +12,7 @@ interface FrameHandle {
 }
 
 /** Whether there are display frames now: a hidden page gets none. */
-export function hasDisplayFrames(): boolean {
+function hasDisplayFrames(): boolean {
   return typeof globalThis.requestAnimationFrame === "function" && globalThis.document?.hidden === false;
 }
 

@@ -50,7 +50,7 @@ export function useLogout(options: LogoutOptions): Logout {
 
   const run = useCallback(async () => {
     const { enabled, sessionID, directory: place } = latest.current;
-    // Two requests may come before the view shows the first.
+    // Two requests to sign out may come before the view shows that the first one runs.
     if (!enabled || running.current) return;
     const mine = {};
     running.current = mine;

@@ -131,7 +131,7 @@ export function SettingsPanel({ onClose, onOpenLogin, initialCategory = "general
           <>
             <h3>{translate(shownLabel)}</h3>
             <p className="muted">{translate(`settings.pageHint.${shown}`)}</p>
-            {/* stays, so that a failure to store the language does too */}
+            {/* stays mounted, so that the message about a language that couldn't be stored stays, too */}
             <div hidden={shown !== "general"}>
               <GeneralSettings />
             </div>

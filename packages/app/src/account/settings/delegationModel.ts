@@ -52,7 +52,7 @@ export function writeRow(
     : { ...draft, workflow: { ...workflow, profiles: { ...workflow?.profiles, [target.profile]: row } } };
 }
 
-/** What a row comes to, and where each half of it is from. */
+/** The model and effort that a row results in, and where each of them comes from. */
 export function selectionOf(draft: DelegationPreferences, target: DelegationRowTarget): DelegationSelection {
   if (!isDefaults(target)) return resolveDelegationSelection(draft, target);
   const { model, reasoning } = readRow(draft, target);

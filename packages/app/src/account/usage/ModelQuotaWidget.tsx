@@ -152,7 +152,7 @@ function QuotaDetails({ view, loading = false, refreshing = false, onRefresh }: 
 interface QuotaMeterProps {
   readonly row: ModelQuotaRow;
   readonly loading: boolean;
-  /** When the rows are reset at different times. */
+  /** When this row is reset, if the rows are reset at different times. */
   readonly ownReset: string | undefined;
 }
 

@@ -74,13 +74,13 @@ export function isCriticalActivityStatus(status: string): boolean {
   return status === "error" || status === "waiting-approval";
 }
 
-/** Of a whole turn: what waits for the user says so, everything else of a live turn runs. */
+/** The status of a whole turn. While it is live, it waits for the user or runs, whatever its calls have done. */
 export function settleActivityStatus(status: ActivityStatus, live: boolean): ActivityStatus {
   if (live) return status === "waiting-approval" ? status : "running";
   return isLiveActivityStatus(status) ? "interrupted" : status;
 }
 
-/** Of one call: what still runs in a turn that is over was cut off. */
+/** The status of one call. If it still seems to run although its turn is over, it was cut off. */
 export function settleLiveStatus<Status extends string>(status: Status, live: boolean): Status | "interrupted" {
   return !live && isLiveActivityStatus(status) ? "interrupted" : status;
 }

@@ -1,3 +1,4 @@
+import { settleFinish } from "../../runtime/store/records";
 import type { TranscriptEntry } from "../../thread/models/tasks/transcriptDigest";
 import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
 
@@ -16,5 +17,6 @@ export async function fetchSubagentTranscript(
   const path = `/session/${encodeURIComponent(sessionID)}/message?limit=${SUBAGENT_TRANSCRIPT_LIMIT}`;
   const body = await callEngine(transport, path, { directory, signal });
   if (!isTranscript(body)) throw new EngineError("unreadable", "Invalid subagent transcript response");
+  for (const { info } of body) settleFinish(info);
   return body;
 }

@@ -82,7 +82,7 @@ export function useSubagentTask(part: ToolPart, view: TaskToolView, directory: s
     : resolveSubagentTaskRecord(registered, launch, parentTurnActive, childBusy);
   const isAwaiting = facts.childPermissions.length > 0;
   const told = buildSubagentTaskSummary(part, isAwaiting, isSubagentWorkActive(parentTurnActive, childBusy), record);
-  // The task's record says that it runs; the user has to know that it waits for them.
+  // The task's record still says "running", but the subagent waits for the user: that is what the card shows.
   const isHeld = isAwaiting && (told.status === "running" || told.status === "pending");
   const summary = isHeld ? { ...told, status: "waiting-approval" as const } : told;
   const isPanelOpen = useSyncExternalStore(subscribeOpenSubagentPanels, () => isSubagentPanelOpen(part.id));

@@ -38,7 +38,7 @@ const CLIENT_CLOSED = 499;
 
 const secondsUntil = (time: number, now: number) => Math.max(0, Math.round((time - now) / 1000));
 
-/** With signals, theirs counts, even when they hold none. */
+/** If there are signals, the place in the queue comes from them, even when they hold none. */
 const queueOf = (task: CloudTaskRecord, signals?: CloudSignals) => (signals ? signals.queue : task.queue);
 
 function cloudQueueHeadline(task: CloudTaskRecord, signals?: CloudSignals): string {

@@ -34,7 +34,7 @@ test("as released, the store stops at the engine's refusal and asks nobody else"
   expect([...asked, ...engine.requests]).toEqual([]);
 });
 
-test("an engine without a cloud is no error, and another account's tasks go", async () => {
+test("an engine without a cloud is no error, and another account's tasks are dropped", async () => {
   const { cloud, store } = await attach();
   store.acceptStatus({ ...PAIRED, user: { id: "u2" } });
   expect(store.getSnapshot()).toMatchObject({ tasks: [], loaded: false });

@@ -114,7 +114,7 @@ export function toolCallFamily({ name, input, title }: CloudToolCall): CloudTool
   return cloudToolFamily(name, name === "bash" ? firstText(parseToolInput(input)["command"], title) : "");
 }
 
-/** On one line, without the way up and without the folder of the task. */
+/** The text on one line; paths lose their "../" and the task's folder. */
 function shortenToolText(text: string, root?: string): string {
   const plain = text.replace(/(^|[\s,(])(?:\.\.\/)+/g, "$1");
   const folder = root?.replace(/\/$/, "");

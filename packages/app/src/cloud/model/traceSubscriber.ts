@@ -261,7 +261,7 @@ export function createCloudTraceSubscriber(
       try {
         await readRecord();
         isRecordRead = true;
-        // With the end of the loading, or the page would say for a moment that there is no record.
+        // Published together with the end of the loading: else the page would say for a moment that there is no record.
         cancelPublication?.();
         publishEntries();
         publish({ loading: false });

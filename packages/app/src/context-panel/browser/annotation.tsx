@@ -322,7 +322,7 @@ function useHoverPreview(browserID: string, url: string) {
       const mine = round.current;
       timer.current = setTimeout(() => void ask(place, mine), HOVER_DELAY_MS);
     },
-    /** Asks for no other place; the outline stays. */
+    /** Stops asking for the element under the pointer; the outline stays where it is. */
     holdHover,
     stopHover() {
       holdHover();

@@ -98,7 +98,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
   let { sessionID } = parts;
   let guest: GuestElement | undefined;
   let guestID: number | undefined;
-  /** The address to load once the web view is ready. Until its page comes, the one before has nothing new to tell. */
+  /** The address to load once the web view is ready. Until its page comes, events of the previous page are ignored. */
   let pendingURL: string | undefined;
   let isTyping = false;
   let isFailed = false;
@@ -301,7 +301,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
       whileActive(({ title = "" }) => reportTitle(title)),
     );
     listen("did-fail-load", ({ isMainFrame, errorCode, errorDescription, validatedURL }) => {
-      // A new address ends the load of the one before.
+      // A new address ends the load of the previous one.
       const hasOtherPending = pendingURL !== undefined && pendingURL !== validatedURL && !isStarting();
       const isSuperseded = errorCode === ABORTED && hasOtherPending;
       if (isMainFrame === false || isSuperseded) return;

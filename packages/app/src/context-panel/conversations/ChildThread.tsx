@@ -1,7 +1,9 @@
 import { useCallback } from "react";
 import { ThreadView, type ThreadViewProps } from "../../transcript/view/ThreadView";
 
-/** Receives the folder in which the name was used, then what the conversation says of it. */
+/**
+ * Opens a file that a child conversation names: gets that conversation's folder, then the request of its `ThreadView`.
+ */
 export type ChildWorkspacePreview = (
   directory: string,
   ...request: Parameters<NonNullable<ThreadViewProps["onWorkspacePreview"]>>

@@ -54,7 +54,7 @@ function useSubagentDescriptor(
   );
 }
 
-/** What the target tells where the call itself doesn't. */
+/** What the panel shows of a subagent: from its tool call, or from the panel's target where the call says nothing. */
 function taskViewOf({ agent, label, status, sessionId, model }: SubagentTaskDescriptor, target: SubagentTarget) {
   const shownModel = model ?? target.model;
   const view: TaskToolView = {

@@ -26,7 +26,7 @@ export function initialFeedWindow(count: number, activeIndex: number): FeedWindo
   return windowAround(Math.min(total - 1, Math.max(0, activeIndex)), total);
 }
 
-/** Moves only when the active section would not be rendered. It is as large as a new one. */
+/** Moves the window only when the active section lies outside it. Its size stays the same. */
 export function followActiveFeedWindow(
   window: FeedWindow,
   { total: count, activeIndex }: { readonly total: number; readonly activeIndex: number },

@@ -13,6 +13,7 @@ import { SearchField } from "../../ui/Field";
 import { useElementSize } from "../../ui/hooks";
 import { Row } from "../../ui/List";
 import { Spinner } from "../../ui/StateMark";
+import { isGone } from "../../util/engineHttp";
 import { pathBaseName, workspaceRelativePath } from "../../util/paths";
 import { compareInLanguage } from "../../util/text";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
@@ -62,7 +63,7 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
     setQuery("");
   }
 
-  // The agent makes files, and so do other programs. The list on show stays until the new one is there.
+  // Reads the list again when the agent or another program has changed files.
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = runtime.store.subscribe(() => {
@@ -85,7 +86,11 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
     let isWanted = true;
     api.listFiles(directory, path).then(
       (nodes) => isWanted && setListing({ key, nodes: sortNodes(nodes), isFailed: false }),
-      () => isWanted && setListing({ key, nodes: [], isFailed: true }),
+      (error: unknown) => {
+        if (!isWanted) return;
+        // The list on show outlasts a read that fails, unless the folder itself is gone.
+        setListing((old) => (old?.key === key && !isGone(error) ? old : { key, nodes: [], isFailed: true }));
+      },
     );
     return () => {
       isWanted = false;

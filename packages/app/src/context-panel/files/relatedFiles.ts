@@ -93,7 +93,7 @@ export interface PreviewCurrency {
   readonly paneDirectory: string;
   readonly currentDirectory: string;
   readonly latestAttempt: PreviewAttempt | undefined;
-  /** The pane follows its selection, not only the window's workspace. */
+  /** A newer request elsewhere in the window doesn't replace the pane's selection. */
   readonly isIndependent: boolean;
 }
 

@@ -71,7 +71,7 @@ export function usePreviewPane(input: PreviewPaneInput) {
   const current = active
     ? entries.find(({ relativePath }) => relativePath === active.request.relativePath)
     : entries.at(-1);
-  // Without a selection the latest file of the session is on show, as of the attempt that was current then.
+  // Without a selection the session's latest file is shown, under the attempt that was current when it was found.
   const implicit = useMemo(() => {
     const attempt = latest.current.latestAttempt;
     return current && attempt ? implicitSelection(current, directory, attempt) : undefined;

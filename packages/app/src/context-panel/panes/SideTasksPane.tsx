@@ -98,7 +98,7 @@ type TerminateState = "pending" | "accepted" | "failed" | "unknown";
 
 const terminations = perOwner((_runtime: EngineRuntime) => createStore<ReadonlyMap<string, TerminateState>>(new Map()));
 
-/** Ends a command. What became of the request belongs to that one run, and is known as long as the page lives. */
+/** Ends a command. The outcome of the request is kept for this run of the command, as long as the page lives. */
 function useTerminate(directory: string, shellID: string) {
   const runtime = useRuntime();
   const known = terminations(runtime);

@@ -32,7 +32,7 @@ export default function HtmlPreview({ html, title, openPath, sessionID }: HtmlPr
     try {
       await openLocalFile?.({ path: openPath, ...(sessionID && { sessionID }) });
     } catch {
-      // The page stays readable here.
+      // The host couldn't open the file; the page stays readable here.
     }
   };
   return (

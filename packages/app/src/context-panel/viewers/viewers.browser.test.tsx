@@ -38,7 +38,7 @@ test("a source file shows the wanted line, before and after it gets its colours"
   await expect.poll(() => find("[data-preview-renderer]")).not.toBeNull();
   await expect.poll(target).toBe('const line200 = "200";');
   expect(isInView()).toBe(true);
-  // A text that is read again after an edit doesn't take the reader back, one that comes late does.
+  // After an edit the text stays where the reader is; one that is read for the first time scrolls to the wanted line.
   for (const [added, keepsPlace] of [[1, true] as const, [2, false] as const]) {
     find(".code-preview")?.scrollTo(0, 0);
     show(<CodePreview name="a.ts" content={"\n".repeat(added) + content} line={200} keepsPlace={keepsPlace} />);

@@ -38,24 +38,21 @@ test("of a run of updates of one part the last one stays", () => {
   expect(coalescePartDeltas(events, isOpen, () => undefined)).toEqual([events[2], events[3], events[4]]);
 });
 
-test("a burst is taken 12 ms after its last event, 16 ms after its first, and at once by streamed text", async () => {
+test("a burst is taken 12 ms after its last event, 16 ms after its first; growing text alone after 32 ms", async () => {
   const clock = testClock();
   const batches: [number, number][] = [];
   const batcher = createEventBatcher((events) => batches.push([clock.now(), events.length]), clock);
   const plain: EngineEvent = { payload: { type: "session.status" } };
-  batcher.push(plain);
-  await clock.advance(20);
-  for (let index = 0; index < 4; index += 1) {
-    batcher.push(plain);
+  const text = partDelta("a", "1");
+  for (const event of [plain, plain, plain, plain, text, text, text, text, text, text, text, text, plain]) {
+    batcher.push(event);
     await clock.advance(5);
   }
-  batcher.push(plain);
-  batcher.push(partDelta("a", "1"));
-  await clock.advance(0);
+  await clock.advance(20);
   expect(batches).toEqual([
-    [12, 1],
-    [36, 4],
-    [40, 2],
+    [16, 4],
+    [52, 7],
+    [72, 2],
   ]);
   batcher.push(plain);
   batcher.dispose();

@@ -1,6 +1,5 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { EngineEvent } from "@ostrel/protocol/engine";
-import { asPlainRecord } from "@ostrel/protocol/records";
 import { deltaReplaceKey } from "../history/loadBuffer";
 import { eventTouches, sessionOfEvent } from "../store/eventEffects";
 
@@ -10,6 +9,7 @@ const RAW_MAX_SESSIONS = 32;
 const RAW_TYPE_MARKER = '"payload":{"type":';
 
 const BATCH_MAX_DELAY_MS = 16;
+const BATCH_TEXT_DELAY_MS = 32;
 const BATCH_EVENT_DELAY_MS = 12;
 
 /** Sessions whose messages the page holds or is about to hold: the only ones whose messages it takes. */
@@ -59,80 +59,47 @@ function collectRawTexts(text: string, key: string, limit: number): string[] | u
 
 export interface EventBatcher {
   push(event: EngineEvent): void;
-  flush(): void;
   dispose(): void;
 }
 
 /**
- * Turns a burst of events into one pass: soon after its last event, and never long after its first. An event without
- * delay takes all that waits with it at once.
+ * Turns a burst of events into one pass: soon after its last event, and never long after its first. The pieces of a
+ * growing text wait longer: they come in hundreds a second, and each pass costs the window time.
  */
 export function createEventBatcher(
   handle: (events: EngineEvent[]) => void,
   timers: Timers = systemTimers,
-  delayOf: (event: EngineEvent) => number = eventDelay,
-  maxDelayMs: number = BATCH_MAX_DELAY_MS,
 ): EventBatcher {
   let queue: EngineEvent[] = [];
-  let stopMain: (() => void) | undefined;
-  let stopEarly: (() => void) | undefined;
-  /** The microtask that was planned last: earlier ones do nothing. */
-  let microtask: object | undefined;
   let isDisposed = false;
+  let stopFirst: (() => void) | undefined;
+  let stopLast: (() => void) | undefined;
 
-  function cancel(): void {
-    stopMain?.();
-    stopEarly?.();
-    stopMain = undefined;
-    stopEarly = undefined;
-    microtask = undefined;
-  }
-
-  function flush(): void {
-    cancel();
-    if (queue.length === 0 || isDisposed) return;
+  function take(): EngineEvent[] {
+    stopFirst?.();
+    stopLast?.();
+    stopFirst = undefined;
     const events = queue;
     queue = [];
-    handle(events);
+    return events;
   }
+  const flush = () => handle(take());
 
   return {
     push(event) {
       if (isDisposed) return;
       queue.push(event);
-      const delayMs = delayOf(event);
-      if (delayMs <= 0) {
-        stopEarly?.();
-        stopEarly = undefined;
-        if (microtask) return;
-        const asked = {};
-        microtask = asked;
-        queueMicrotask(() => {
-          if (microtask === asked) flush();
-        });
-        return;
-      }
-      stopMain ??= timers.after(maxDelayMs, flush);
-      if (delayMs >= maxDelayMs) return;
-      stopEarly?.();
-      stopEarly = timers.after(delayMs, flush);
+      const isText = typeof event.payload.properties?.["delta"] === "string";
+      stopFirst ??= timers.after(isText ? BATCH_TEXT_DELAY_MS : BATCH_MAX_DELAY_MS, flush);
+      if (isText) return;
+      stopLast?.();
+      stopLast = timers.after(BATCH_EVENT_DELAY_MS, flush);
     },
-    flush,
     dispose() {
-      cancel();
       isDisposed = true;
-      queue = [];
+      take();
     },
   };
-}
-
-/** Streamed text goes through at once. */
-function eventDelay({ payload }: EngineEvent): number {
-  if (payload.type !== "message.part.updated" || typeof payload.properties?.["delta"] !== "string") {
-    return BATCH_EVENT_DELAY_MS;
-  }
-  const type = asPlainRecord(payload.properties["part"])?.["type"];
-  return type === "text" || type === "reasoning" ? 0 : BATCH_EVENT_DELAY_MS;
 }
 
 /**

@@ -15,7 +15,7 @@ export interface HistoryPageRequest {
   /** Undefined tries pages first, then the plain list. */
   readonly strategy?: HistoryStrategy | undefined;
   readonly onStrategy?: (strategy: HistoryStrategy) => void;
-  /** False asks for the plain page, as the pages before it were. */
+  /** False asks for a plain page, since the pages before it were plain, too. */
   readonly bounded?: boolean | undefined;
 }
 

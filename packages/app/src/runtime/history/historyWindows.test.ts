@@ -46,6 +46,13 @@ test.each<[string, number[], number[], Partial<MergeOptions>, number[]]>([
   expect(merged.map((message) => message.time.created)).toEqual(expected);
 });
 
+test("a prompt stays although the latest page begins with its reply of the same moment", () => {
+  const prompt = { ...entry(1).info, id: "msg_b" };
+  const reply: MessageEntry = { info: { ...prompt, id: "msg_a", role: "assistant", parentID: "msg_b" }, parts: [] };
+  const options = { replaceLatest: true, completeLatest: false, limit: 1 };
+  expect(mergeHistoryPage([prompt, reply.info], [reply], options)).toEqual([prompt, reply.info]);
+});
+
 test("an engine without pages is asked for a longer list", () => {
   expect([legacyHistoryLimit(250, true), legacyHistoryLimit(0, true), legacyHistoryLimit(250, false)]).toEqual([
     350, 100, 100,

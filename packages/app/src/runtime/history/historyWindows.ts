@@ -1,7 +1,7 @@
 import { createEmitter, type Emitter } from "@ostrel/protocol/collections";
 import type { DeferredHistoryRecord, MessageEntry, MessageInfo } from "@ostrel/protocol/engine";
 import { useCallback, useSyncExternalStore } from "react";
-import { compareMessages } from "../../thread/models/records";
+import { sortMessages } from "../../thread/models/records";
 import { directorySessionKey } from "../../util/ids";
 
 /** Messages of one page. */
@@ -128,11 +128,6 @@ export interface MergeOptions {
   readonly window?: readonly { readonly id: string; readonly created: number }[] | undefined;
 }
 
-interface MessagePoint {
-  readonly id: string;
-  readonly time: { readonly created: number };
-}
-
 /** The session's messages with a page in them, in their order. */
 export function mergeHistoryPage(
   messages: readonly MessageInfo[],
@@ -140,13 +135,13 @@ export function mergeHistoryPage(
   options: MergeOptions,
 ): MessageInfo[] {
   const kept = options.replaceLatest ? keepAroundPage(messages, entries, options) : messages;
-  const page = entries.map((entry) => entry.info).sort(compareMessages);
+  const page = sortMessages(entries.map((entry) => entry.info));
   const [first, newest] = [kept[0], page.at(-1)];
   // An older page goes before all that is held, however long that has become.
-  if (first && newest && compareMessages(newest, first) < 0) return [...page, ...kept];
+  if (first && newest && newest.time.created < first.time.created) return [...page, ...kept];
   const byID = new Map(kept.map((message) => [message.id, message]));
   for (const message of page) byID.set(message.id, message);
-  return [...byID.values()].sort(compareMessages);
+  return sortMessages([...byID.values()]);
 }
 
 function keepAroundPage(
@@ -155,28 +150,16 @@ function keepAroundPage(
   options: MergeOptions,
 ): readonly MessageInfo[] {
   const { limit, baselineIDs, fetchedPage = entries, window } = options;
-  const points: MessagePoint[] =
-    window?.map(({ id, created }) => ({ id, time: { created } })) ?? fetchedPage.map((entry) => entry.info);
-  const oldest = points.reduce<MessagePoint | undefined>(
-    (first, each) => (first && comparePoints(first, each) <= 0 ? first : each),
-    undefined,
-  );
   const pageIDs = new Set(entries.map((entry) => entry.info.id));
+  const leftOut = new Set(window?.map(({ id }) => id));
+  // An empty page gives infinity, a missing time NaN: then none of the held messages counts as newer.
+  const oldest = Math.min(...(window ?? fetchedPage.map(({ info }) => info.time)).map(({ created }) => created));
   const isComplete = options.completeLatest ?? (Number.isFinite(limit) && fetchedPage.length < limit);
-  return messages.filter((message) => {
-    if (pageIDs.has(message.id)) return true;
-    if (baselineIDs && !baselineIDs.has(message.id)) return true;
-    if (isComplete) return false;
-    // Nothing to compare with: the page tells nothing about the others.
-    if (!oldest) return true;
-    const hasTimes = Number.isFinite(message.time.created) && Number.isFinite(oldest.time.created);
-    return !hasTimes || comparePoints(message, oldest) < 0;
+  return messages.filter(({ id, time }) => {
+    if (pageIDs.has(id)) return true;
+    if (baselineIDs && !baselineIDs.has(id)) return true;
+    return !isComplete && !leftOut.has(id) && !(time.created > oldest);
   });
-}
-
-function comparePoints(a: MessagePoint, b: MessagePoint): number {
-  if (a.time.created !== b.time.created) return a.time.created < b.time.created ? -1 : 1;
-  return a.id < b.id ? -1 : a.id > b.id ? 1 : 0;
 }
 
 /**

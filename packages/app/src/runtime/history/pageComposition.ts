@@ -80,9 +80,7 @@ export function boundedFields(
   const oldest = page.window[0];
   const stillApplies = (record: WindowDeferredRecord) => {
     if (older) return true;
-    if (!page.hasMore) return false;
-    if (!oldest) return true;
-    return record.created < oldest.created || (record.created === oldest.created && record.messageID < oldest.id);
+    return page.hasMore && !(oldest && record.created > oldest.created);
   };
   const kept = (state.deferred ?? []).filter((record) => !covered.has(record.messageID) && stillApplies(record));
   const added = page.deferred.flatMap((record): WindowDeferredRecord[] => {

@@ -170,7 +170,7 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     epoch += 1;
   }
 
-  /** A message that now belongs to another session is gone from the one before. */
+  /** A message that now belongs to another session is removed from its former one. */
   function leaveFormerSession(directory: string, sessionID: string, messageID: string): void {
     const former = owners.lookup(directory, messageID);
     if (former === undefined || former === sessionID) return;

@@ -7,10 +7,10 @@ import { createGitStatusRead, refreshWorkspaceFileStatus } from "./gitStatus";
 
 const project = { id: "p", worktree: "/repo", vcs: "git", sandboxes: [DIRECTORY] } as const;
 
-test("readers of one worktree share a request, and failures make it wait longer", async () => {
+test("readers of one worktree share a request; after a slow read and after failures the next one waits longer", async () => {
   const file = { path: "a.ts", status: "modified", added: 1, removed: 0 } as const;
   const { runtime, page } = testRuntime([
-    { get: "/file/status", reply: [file], delayMs: 50, times: 1 },
+    { get: "/file/status", reply: [file], delayMs: 2000, times: 1 },
     { get: "/file/status", status: 500 },
   ]);
   const instance = runtime.actions.ensureInstance(DIRECTORY);
@@ -21,14 +21,15 @@ test("readers of one worktree share a request, and failures make it wait longer"
   const reads = () => page.engine.requests.filter((request) => request.path === "/file/status").length;
 
   const all = [refresh(true), runtime.api.fileStatus(`${DIRECTORY}/lib`)];
-  await page.clock.advance(50);
+  await page.clock.advance(2000);
   expect(await Promise.all(all)).toEqual([true, [file]]);
   expect([reads(), instance.fileStatus]).toEqual([1, [file]]);
 
   expect(await refresh(true)).toBe(false);
   expect(reads()).toBe(1);
   for (const [waitMs, total] of [
-    [3000, 2],
+    [9999, 1],
+    [1, 2],
     [5999, 2],
     [1, 3],
     [11_999, 3],

@@ -1,6 +1,6 @@
 import type { AutoModeState, MessageInfo, SessionInfo, ShellRecord } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { compareMessages } from "../../thread/models/records";
+import { sortMessages } from "../../thread/models/records";
 import { isEquivalentPath } from "../../util/paths";
 import { createEngineInstance, createEngineState, type EngineInstance, type EngineState } from "./engineStore";
 import { createObservableState, type ObservableState, type UpdateHint } from "./observableState";
@@ -201,8 +201,8 @@ export const conversationUnchanged = (directory: string): UpdateHint => ({
 });
 
 /** Why a reply ended has many names ("end_turn", "length", …). All that counts is whether the turn goes on with tools. */
-export function settleFinish(message: MessageInfo): void {
-  if (message.finish) message.finish = message.finish.startsWith("tool") ? "tool-calls" : "stop";
+export function settleFinish(message: { finish?: string }): void {
+  if (message.finish) message.finish = /tool|function/i.test(message.finish) ? "tool-calls" : "stop";
 }
 
 /** Replaces the message where it stands, or puts a new one in its place. True for a new one. */
@@ -213,8 +213,8 @@ export function putMessage(messages: MessageInfo[], message: MessageInfo): boole
     messages[known] = message;
     return false;
   }
-  const before = messages.findLastIndex((each) => compareMessages(each, message) <= 0);
-  messages.splice(before + 1, 0, message);
+  messages.push(message);
+  sortMessages(messages);
   return true;
 }
 

@@ -60,6 +60,8 @@ test.each([
   ["end_turn", "stop"],
   ["length", "stop"],
   ["tool_use", "tool-calls"],
+  ["FUNCTION_CALL", "tool-calls"],
+  [{ reason: "stop" }, "stop"],
 ])("a reply that ended with %s", (finish, expected) => {
   const info = { ...testMessage(sessionID, "msg_a", 1).info, finish } as MessageInfo;
   expect(apply([event("message.updated", { info })]).messages[sessionID]).toMatchObject([{ finish: expected }]);

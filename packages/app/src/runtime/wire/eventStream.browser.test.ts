@@ -69,5 +69,5 @@ test("an answer in many small pieces doesn't fall behind", async () => {
   const sent = performance.now();
   for (let count = 0; count < EVENTS; count += 1) stream.send({ payload: { type: "message.part.updated" } });
   await expect.poll(() => taken).toBe(EVENTS);
-  expect(performance.now() - sent).toBeLessThan(2500); // 5 s if each piece had a rest of its own
+  expect(performance.now() - sent).toBeLessThan(2500); // it would take 5 s if the stream paused after each piece
 });

@@ -2,7 +2,6 @@ import { abortableWait, systemTimers, type Timers } from "@ostrel/protocol/async
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { createSseFrameSplitter, readFrameData, SSE_MAX_FRAME_BYTES } from "@ostrel/protocol/wire";
-import { hasDisplayFrames } from "../../util/frames";
 import type { EngineTransport } from "./transport";
 
 const SSE_RETRY_BASE_MS = 250;
@@ -11,8 +10,6 @@ const SSE_RETRY_MAX_MS = 30_000;
 const SLICE_BYTES = 8 * 1024;
 const PIECE_BYTES = 512;
 const MAX_STRETCH_MS = 8;
-const SMALL_READING_BYTES = 16 * 1024;
-const READING_REST_MS = 25;
 const BYTES_PER_MB = 1024 * 1024;
 
 /** "connecting" until the first connection stands, "reconnecting" whenever a later one is gone. */
@@ -55,15 +52,21 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
     onState?.("connected");
     const decoder = new TextDecoder();
     const reader = response.body.getReader();
-    const { isStretchOver, pause } = createStretches();
-    for await (const readings of readTogether(reader)) {
-      if (signal.aborted) return;
+    let workedMs = 0;
+    while (true) {
+      const { done, value } = await reader.read();
+      if (done || signal.aborted) return;
       onData();
-      for (const value of readings) {
-        for (let at = 0; at < value.length; at += SLICE_BYTES) {
-          if (isStretchOver()) await pause();
-          splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
+      for (let at = 0; at < value.length; at += SLICE_BYTES) {
+        if (workedMs >= MAX_STRETCH_MS) {
+          // Many events have piled up: the window draws and takes keys between two tasks. A timer wouldn't do, which a
+          // hidden page gets only once a second.
+          await globalThis.scheduler?.postTask(() => {});
+          workedMs = 0;
         }
+        const started = performance.now();
+        splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
+        workedMs += performance.now() - started;
       }
     }
   }
@@ -110,56 +113,6 @@ function decodePieces(decoder: TextDecoder, bytes: Uint8Array): string {
     text += decoder.decode(bytes.subarray(at, at + PIECE_BYTES), { stream: true });
   }
   return text;
-}
-
-/**
- * Interrupts the reading of events that have piled up, so that the window can draw and take keys. `pause` ends the
- * task, but not by a timer, which a hidden page gets only once a second. Between two pauses nothing is awaited: each
- * wait hands on the events read so far, and they should go to the store together.
- */
-function createStretches(): { isStretchOver(): boolean; pause(): Promise<void> } {
-  let since = performance.now();
-  return {
-    isStretchOver: () => performance.now() - since >= MAX_STRETCH_MS,
-    async pause() {
-      await globalThis.scheduler?.postTask(() => {});
-      since = performance.now();
-    },
-  };
-}
-
-/**
- * Collects the small pieces of an answer, hundreds a second, for `READING_REST_MS`: each one handled by itself would
- * wake the window. They are read during the rest, not after it: the browser keeps each piece by itself, and with one
- * read for each rest the window would fall behind ever more.
- */
-async function* readTogether(reader: ReadableStreamDefaultReader<Uint8Array>): AsyncGenerator<Uint8Array[]> {
-  const read = () => {
-    const reading = reader.read();
-    reading.catch(() => {}); // a failure is handled where it is awaited
-    return reading;
-  };
-  let readings: Uint8Array[] = [];
-  let next = read();
-  while (true) {
-    if (readings.length === 0) {
-      const { done, value } = await next;
-      if (done) return;
-      readings = [value];
-      next = read();
-    }
-    yield readings;
-    const isSmall = readings.every((value) => value.length < SMALL_READING_BYTES);
-    readings = [];
-    if (!isSmall || !hasDisplayFrames()) continue;
-    const rest = new Promise<undefined>((resolve) => setTimeout(resolve, READING_REST_MS));
-    while (true) {
-      const more = await Promise.race([next.catch(() => undefined), rest]);
-      if (!more || more.done) break;
-      readings.push(more.value);
-      next = read();
-    }
-  }
 }
 
 function isEngineEvent(value: unknown): value is EngineEvent {

@@ -33,7 +33,7 @@ export function useEnvironment(
   );
   const isOutsideGit = hasNoRepository(project);
   const [phase, setPhase] = useState<"idle" | "loading" | "error">("idle");
-  // Apart from the phase: a worktree is still being made when the list arrives or the menu is opened again.
+  // Kept apart from the phase: a worktree may still be being made when the list arrives or the menu is opened again.
   const [isCreating, setIsCreating] = useState(false);
   const [error, setError] = useState<string>();
   const [worktrees, setWorktrees] = useState<readonly string[]>([]);

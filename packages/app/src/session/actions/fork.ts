@@ -4,11 +4,10 @@ import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineInstance } from "../../runtime/store/engineStore";
-import { isOwnPart, partsOf } from "../../thread/models/records";
+import { isOwnPart, partsOf, sortMessages } from "../../thread/models/records";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { isEquivalentPath } from "../../util/paths";
 import type { KeyValueStorage } from "../../util/storage";
-import { compareText } from "../../util/text";
 
 /** A fork copies whole turns only: never one that runs, a reply without an end, or a tool call without a result. */
 
@@ -21,11 +20,9 @@ export function forkError(key: MessageKey, variables?: Readonly<Record<string, s
   return new Error(translate(key, variables));
 }
 
-/** By time, then id. Messages without a time are left out. */
-export function orderHistoryForFork<T extends Pick<MessageInfo, "id" | "time">>(messages: readonly T[]): T[] {
-  return messages
-    .filter(({ time }) => Number.isFinite(time?.created))
-    .sort((a, b) => a.time.created - b.time.created || compareText(a.id, b.id));
+/** The messages in order, without those that have no time. */
+export function orderHistoryForFork(messages: readonly MessageInfo[]): MessageInfo[] {
+  return sortMessages(messages.filter(({ time }) => Number.isFinite(time?.created)));
 }
 
 const OPEN_FINISHES: ReadonlySet<string> = new Set(["tool-calls", "unknown", "error", "length"]);
@@ -43,11 +40,14 @@ function isSettledPart(part: MessagePart, { role }: MessageInfo): boolean {
 interface Turn {
   readonly prompt: MessageInfo;
   readonly replies: MessageInfo[];
-  /** The user message that ends it. */
+  /** The user message that begins the next turn. */
   next?: MessageInfo;
 }
 
-/** Up to the point to which the session was taken back. Nothing when the first message begins no turn. */
+/**
+ * Splits messages into turns, up to the point to which the session was taken back. Gives none when the first message
+ * begins no turn.
+ */
 function splitTurns(messages: readonly MessageInfo[], revertID: string | undefined): readonly Turn[] {
   const turns: Turn[] = [];
   for (const message of messages) {

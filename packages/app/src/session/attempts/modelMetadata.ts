@@ -13,7 +13,7 @@ export interface AttemptModelMetadata {
   readonly requests: readonly ModelRequest[];
   readonly assistantCount: number;
   readonly missingModelCount: number;
-  /** No engine tells it. */
+  /** No engine reports the effort that was really used. */
   readonly actualEffort: "not-returned";
 }
 

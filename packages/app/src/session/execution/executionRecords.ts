@@ -225,7 +225,7 @@ export function executionReadiness(record: ExecutionRecord): ExecutionReadiness 
   return work.every(({ status }) => status === "succeeded") ? "ready" : "waiting-work";
 }
 
-/** Older, by its owner and step, than the reference. */
+/** Whether a record is older than a reference: by its owner's epoch, then by its step. */
 export function isBehind(
   record: { readonly ownerEpoch: number; readonly step?: number },
   reference: { readonly ownerEpoch: number; readonly step?: number },

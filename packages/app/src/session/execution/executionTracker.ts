@@ -328,7 +328,7 @@ export function createExecutionTracker(
     completeRequest: requests.complete,
     legacyAllowed: (directory, sessionID) => mode === "legacy" && requests.isLatest(directory, sessionID),
     reconnect() {
-      // Another engine may have taken its place.
+      // The engine may have been replaced by a newer one: it is asked again what it can do.
       if (mode === "legacy") mode = "unknown";
       void refresh();
     },

@@ -23,7 +23,7 @@ interface Tracked {
   /** The session was seen at work since the last report. */
   readonly isArmed: boolean;
   readonly lastCompletionID: string | undefined;
-  /** The result that was there before. */
+  /** The result that the session had before: it doesn't count as a new one. */
   readonly baselineResultID: string | undefined;
   /** The last result that was seen to come. */
   readonly observedResultID?: string | undefined;

@@ -2,7 +2,7 @@ import { windowStorage } from "../../util/storage";
 
 /** What this window has sent last to each session. A reload remembers it: the turn that it left at work is still its own. */
 export interface SentRequests {
-  /** A command has no message of its own. The returned function takes it back. */
+  /** Notes that something is being sent; a command has no `messageID`. The returned function takes the note back. */
   begin(directory: string, sessionID: string, messageID?: string): () => void;
   complete(directory: string, sessionID: string): void;
   /** Whether the session's latest prompt is this window's. */

@@ -118,7 +118,7 @@ export function createSessionStatusReconciler(options: StatusReconcilerOptions):
       const { status, text } = recovery;
       if (canClear(sessionID)) candidates.set(sessionID, { status, text, isConfirmed: failedReads === failures });
     } catch {
-      // The attempt counts; the next one comes later.
+      // A failed read counts as an attempt, too; a later pass tries again.
     } finally {
       recovering.delete(sessionID);
     }

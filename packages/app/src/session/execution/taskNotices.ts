@@ -5,6 +5,7 @@ import { isQuestionUnresolved } from "../../thread/models/questions";
 import { isVisibleTextPart, partsOf } from "../../thread/models/records";
 import { perOwner } from "../../util/store";
 import { getSessionWorkSnapshot } from "../lifecycle/work";
+import { workflowRunsOfSession } from "../lifecycle/workflowState";
 import { childSessionsOf } from "../lists/metadataIndex";
 import { isAtWork } from "../lists/overviewEvents";
 import { type NotificationRecord, notificationId } from "../notices/notificationRecords";
@@ -29,7 +30,8 @@ function createTaskNoticeGenerator(now: () => number = Date.now): TaskNoticeGene
       event,
       target,
     });
-    const notices = tracker.consume([...collected.values()].map(sharpen), target !== undefined);
+    const states = [...collected.values()].map((completion) => sharpen(runtime, completion));
+    const notices = tracker.consume(states, target !== undefined);
     return notices.map(({ directory, sessionID, title, completionID, failed }) => {
       const kind = failed ? "error" : "task";
       return {
@@ -53,7 +55,10 @@ export const getTaskNoticeGenerator: (runtime: EngineRuntime) => TaskNoticeGener
 );
 
 /** Looks at all that hangs on the session: it is finished only when nothing below it goes on or waits. */
-function sharpen({ state, context, derived, reply }: CollectedCompletion): CompletionState {
+function sharpen(
+  { workflows }: Pick<EngineRuntime, "workflows">,
+  { state, context, derived, reply }: CollectedCompletion,
+): CompletionState {
   const { instance, session, directory, queueCount, workflow } = context;
   const { sessionID } = state;
   if (!instance || !session || session.directory !== directory) {
@@ -71,8 +76,11 @@ function sharpen({ state, context, derived, reply }: CollectedCompletion): Compl
   );
   const isBusy = family.some((id) => isAtWork(instance.statuses[id]));
   const running = state.running || isBusy;
+  // The agent still answers the report of a run that has failed: that is the turn's end.
+  const runs = workflowRunsOfSession(workflows.getWorkspaceSnapshot(directory), sessionID);
   const hasOpenWork =
     isWaiting ||
+    runs.some(({ pendingDelivery }) => pendingDelivery) ||
     queueCount > 0 ||
     (workflow !== undefined && workflow !== "failed" && workflow !== "cancelled") ||
     context.backgroundTasks.some(({ status }) => !ENDED_TASKS.has(status));

@@ -83,7 +83,7 @@ test("a full storage changes nothing for this window", () => {
   expect(consume({ outcomeID: done("a1") })).toBe(false);
 });
 
-test("the unread list of the version before counts once", () => {
+test("the unread list of an earlier version is taken over once", () => {
   const storage = testStorage({ "ostrel.session-attention.v1": { version: 1, unread: [KEY, "junk", 5] } });
   expect(open(storage).consume({ outcomeID: done("a1") })).toBe(true);
 });

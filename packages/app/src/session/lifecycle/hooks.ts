@@ -123,8 +123,8 @@ export function useWorkspaceSummaries(directories: readonly string[]): SessionCa
 }
 
 /**
- * The same with the lists of projects that aren't open, which are loaded while this is enabled. What their conversations
- * are doing, the overview tells.
+ * Like `useWorkspaceSummaries`, with the lists of projects that aren't open: these load while this is enabled. What
+ * their conversations are doing comes from the overview.
  */
 export function useWorkspaceSessionCatalog(
   directories: readonly string[],

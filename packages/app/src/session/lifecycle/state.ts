@@ -215,7 +215,7 @@ function deriveLiveState(context: SessionContext): DerivedSessionState {
     archived: session?.time.archived !== undefined,
     creating: context.creating ?? false,
     error: hasCurrentError,
-    // The user stopped the turn that had waited for the run; something else still goes on.
+    // If the user stopped the turn that waited for the run, "cancelled" isn't shown while other work goes on.
     workflow: isCancelled && hasActiveWork && workflow === "cancelled" ? undefined : workflow,
     cancelled: isCancelled && !hasActiveWork,
     status: status?.type,

@@ -85,6 +85,6 @@ export async function respondToQuestion(
   }
   if (answers) await runtime.actions.replyQuestion(directory, sessionID, current, answers);
   else await runtime.actions.rejectQuestion(directory, sessionID, current);
-  // Each view drops it at once, without waiting for the engine's event.
+  // The question disappears from every view at once, without waiting for the engine's event.
   resolvers.get(runtime)?.observeQuestions([{ ...current, status: answers ? "answered" : "cancelled" }]);
 }

@@ -57,7 +57,7 @@ test.each([
   expect(noticeTitle(instance, SESSION)).toBe(shown);
 });
 
-test("the frame key moves with what stands around the messages", () => {
+test("the thread's fingerprint changes with what is shown around the messages", () => {
   const instance = testInstance({ messages: { [SESSION]: [user("u1", 1), reply("a1", "u1", 2), user("u2", 3)] } });
   const read = () => threadStateFingerprint({ state: stateOf(instance), directory: DIRECTORY, sessionID: SESSION });
   const changes: (() => void)[] = [

@@ -66,7 +66,10 @@ interface LiveFailure {
   readonly isUnplacedRequest: boolean;
 }
 
-/** The session's own error, unless it is none, or belongs to an earlier turn. */
+/**
+ * The session's current error. Nothing after a stop by the user, while the turn goes on in spite of it, or when it
+ * belongs to an earlier turn.
+ */
 function readLiveError(
   error: SessionError | undefined,
   all: readonly MessageInfo[],

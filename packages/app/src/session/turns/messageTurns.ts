@@ -17,6 +17,8 @@ export interface TurnOwnership {
   /** By workflow run: the turn that started it. */
   readonly workflowOwnerByRunID: ReadonlyMap<string, string>;
   readonly backgroundOwnerByTaskID: ReadonlyMap<string, string>;
+  /** Runs and tasks whose results stand in the conversation: they are over, even if the engine has forgotten them. */
+  readonly returnedWorkIDs: ReadonlySet<string>;
   /** Turns with work that outlives their answer. */
   readonly continuousTurnIDs: ReadonlySet<string>;
   /** The turn for which a message acts, where that isn't its own. */
@@ -48,11 +50,12 @@ export function collectTurnOwnership(older?: TurnOwnershipCollector): TurnOwners
   const continuationUserIDs = new Set(older?.continuationUserIDs);
   const workflowOwnerByRunID = new Map(older?.workflowOwnerByRunID);
   const backgroundOwnerByTaskID = new Map(older?.backgroundOwnerByTaskID);
+  const returnedWorkIDs = new Set(older?.returnedWorkIDs);
   const continuousTurnIDs = new Set(older?.continuousTurnIDs);
   const activeTurnOwnerByUserID = new Map(older?.activeTurnOwnerByUserID);
   const intents = new Map(older?.intents);
 
-  function findOwner(message: MessageInfo, ownParts: readonly MessagePart[]): string | undefined {
+  function findOwner(message: MessageInfo, workIDs: readonly string[]): string | undefined {
     if (message.turn === "continuation") {
       const owner = intents.get(message.sessionID) ?? declaredTurnOwner(message, turns);
       if (owner !== undefined) {
@@ -61,23 +64,19 @@ export function collectTurnOwnership(older?: TurnOwnershipCollector): TurnOwners
         return owner;
       }
     }
-    for (const part of ownParts) {
-      if (part.type !== "text" || part.ignored) continue;
-      const runID = WORKFLOW_REPORT.exec(part.text)?.[1];
-      const taskID = backgroundTaskIdFromReminder(part);
-      const owner = workflowOwnerByRunID.get(runID ?? "") ?? backgroundOwnerByTaskID.get(taskID ?? "");
-      if (owner !== undefined) return owner;
-    }
-    return undefined;
+    const ownerOf = (id: string) => workflowOwnerByRunID.get(id) ?? backgroundOwnerByTaskID.get(id);
+    return workIDs.map(ownerOf).find((owner) => owner !== undefined);
   }
 
   function placeUserMessage(message: MessageInfo, parts: PartsByMessage): void {
     const { id, sessionID, turn } = message;
     const ownParts = partsOf(parts, id);
+    const workIDs = ownParts.flatMap((part) => reportedWorkID(part) ?? []);
+    for (const workID of workIDs) returnedWorkIDs.add(workID);
     const isInternal = (part: MessagePart) => isInternalSyntheticTextPart(part) && isOwnPart(part, message);
     const isSystemMade =
       turn !== "intent" && turn !== "control" && ownParts.length > 0 && ownParts.every((part) => isInternal(part));
-    const owner = isSystemMade ? findOwner(message, ownParts) : undefined;
+    const owner = isSystemMade ? findOwner(message, workIDs) : undefined;
     if (owner !== undefined && turns.get(owner) === sessionID) {
       newTurnIDs.set(id, owner);
       activeTurnOwnerByUserID.set(id, owner);
@@ -116,6 +115,7 @@ export function collectTurnOwnership(older?: TurnOwnershipCollector): TurnOwners
     continuationUserIDs,
     workflowOwnerByRunID,
     backgroundOwnerByTaskID,
+    returnedWorkIDs,
     continuousTurnIDs,
     activeTurnOwnerByUserID,
     turns,
@@ -128,6 +128,12 @@ export function collectTurnOwnership(older?: TurnOwnershipCollector): TurnOwners
 }
 
 const WORKFLOW_REPORT = /^<!-- orvane-workflow-report:([^:\s<>]+):\d+ -->\r?\n/;
+
+/** The workflow run or background task whose result the engine hands over in this part. */
+export function reportedWorkID(part: MessagePart): string | undefined {
+  if (part.type !== "text" || !part.synthetic || part.ignored) return undefined;
+  return WORKFLOW_REPORT.exec(part.text)?.[1] ?? backgroundTaskIdFromReminder(part);
+}
 
 function isAutomaticCompaction(part: MessagePart): boolean {
   return part.type === "compaction" && part.auto === true;
@@ -162,7 +168,7 @@ interface OwnedRow {
   readonly parts?: readonly MessagePart[] | undefined;
 }
 
-/** By turn: the row of its latest work. A compaction ends it. */
+/** For each turn the row that shows its latest work, unless a compaction has ended that work. */
 export function activityRowsByTurn(
   rows: readonly OwnedRow[],
   ownership: Pick<TurnOwnership, "activeTurnOwnerByUserID">,

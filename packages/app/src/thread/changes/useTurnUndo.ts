@@ -38,7 +38,7 @@ export function useTurnUndo(sessionID: string, turnID: string): TurnUndo | undef
     try {
       const changed = isConfirmed ? [] : await findLaterChanges(runtime, directory, sessionID, turnID);
       if (changed.length > 0) setLaterChanges(changed);
-      // A turn that has begun meanwhile would go with it.
+      // Taking this turn back would also drop a turn that has begun meanwhile.
       else if (readIsLatest(runtime.store.get())) await runtime.actions.revertToMessage(directory, sessionID, turnID);
     } catch (reason) {
       setError(requestFailureText(reason, translatePhrase("撤销改动失败")));

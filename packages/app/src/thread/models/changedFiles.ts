@@ -19,7 +19,8 @@ export interface WorkspaceFileDiff extends ChangedFile {
 }
 
 export function workspaceFileDiffsOfToolPart(directory: string, part: ToolPart): WorkspaceFileDiff[] {
-  // The view keeps them as long as the part lives; the shared cache is too small for a long turn.
+  // Read through the view, which keeps the diffs as long as the part lives: the shared cache is too small for a long
+  // turn.
   const view = buildToolView(part, directory);
   const diffs = view.kind === "tool" ? view.files : [];
   const [first] = diffs;

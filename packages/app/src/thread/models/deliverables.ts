@@ -163,7 +163,7 @@ const STYLE_PAGE = /^(?:visual|slide|deck)[-_ ]?style\.html?$/i;
 const PAGE_IMAGE =
   /^(slide|page|document|sheet|worksheet|tab)[-_ ]?\d{1,4}(?:[-_ ]?(?:thumb|preview))?\.(?:png|jpe?g|webp|avif|svg)$/i;
 const PREVIEW_WORD = /预览|preview|renders?|shots?|thumbnails?/i;
-/** The formats whose pages bear such a name when they are drawn as images. */
+/** For the word in an image's name, such as "slide-3.png": the formats whose pages are exported under such names. */
 const PAGE_WORDS: Readonly<Record<string, readonly OfficeFormat[]>> = {
   slide: ["presentation"],
   page: ["presentation", "document", "pdf"],

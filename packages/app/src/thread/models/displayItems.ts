@@ -2,7 +2,7 @@ import type { FilePart, MessagePart, PatchPart, ReasoningPart, TextPart, ToolPar
 import { translate } from "../../i18n/translate";
 import { uniqueItemId } from "../../util/ids";
 import { splitReasoningText } from "./reasoningText";
-import { compareMessages, type OrderedMessage, toolFields } from "./records";
+import { type OrderedMessage, sortMessages, toolFields } from "./records";
 import { describeToolInterruption, effectiveToolStatus, type ShownToolStatus } from "./toolStatus";
 import { buildToolView, isExploreToolPart, type ToolView } from "./toolView";
 
@@ -248,20 +248,16 @@ function splitTextItem(item: TextItem): ThreadPartItem[] {
 /** What each list held when it was last found in order. Lists are changed in place, their messages are replaced. */
 const lastInOrder = new WeakMap<readonly OrderedMessage[], readonly OrderedMessage[]>();
 
-/** By time, then id, as the store keeps them. Gives the same list when it is in order, or when a time is missing. */
+/** In the order of their times, as the store keeps them. Gives the same list when it is so, or when a time is missing. */
 export function orderMessagesByCreated<T extends OrderedMessage>(messages: readonly T[]): readonly T[] {
-  // Each event asks this many times, of every loaded conversation: only what has changed since is looked at.
+  // This is called many times for each event and each loaded conversation: only messages that changed since are compared.
   const known = lastInOrder.get(messages) ?? [];
   let same = 0;
   while (same < messages.length && messages[same] === known[same]) same += 1;
   if (same === messages.length) return messages;
-  const rest = messages.slice(Math.max(0, same - 1));
-  if (!rest.every((message) => Number.isFinite(message.time?.created))) return messages;
-  const isOrdered = rest.every((message, index) => {
-    const before = rest[index - 1];
-    return before === undefined || compareMessages(before, message) <= 0;
-  });
-  if (!isOrdered) return [...messages].sort(compareMessages);
+  const times = messages.slice(Math.max(0, same - 1)).map(({ time }) => time?.created ?? Number.NaN);
+  if (!times.every(Number.isFinite)) return messages;
+  if (times.some((time, index) => time < (times[index - 1] ?? time))) return sortMessages([...messages]);
   lastInOrder.set(messages, [...messages]);
   return messages;
 }

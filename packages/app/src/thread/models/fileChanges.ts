@@ -4,7 +4,7 @@ import { compareInLanguage } from "../../util/text";
 
 /** Change records of many sources as one list of files, or as a tree. */
 export interface FileChangeEntry {
-  /** Of an uncommitted file git's own text, which is its only name; else in the one spelling of `normalizeChangedFilePath`. */
+  /** For an uncommitted file exactly as git writes it, else as `normalizeChangedFilePath` spells it. */
   readonly path: string;
   readonly additions?: number;
   readonly deletions?: number;

@@ -169,7 +169,7 @@ function readPresenceNotice(text: string): { title: string; body: string } | und
   };
 }
 
-/** Nothing when the notice doesn't say this of a message; an empty name when it names nobody. */
+/** The name in "Your message to …". Nothing when no such line has this outcome; empty when it names nobody. */
 function readAddressee(text: string, outcome: RegExp): string | undefined {
   for (const [, line = ""] of text.matchAll(/Your message to (.*)/gi)) {
     const end = line.search(outcome);

@@ -1,8 +1,9 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
+import { compareText } from "../../util/text";
 import { compactionTurnPhases } from "./compaction";
-import { isFinalAnswerMessage, isMessageAbortedError, latestUserMessageID } from "./records";
+import { isFinalAnswerMessage, isMessageAbortedError, latestUserMessageID, sortMessages } from "./records";
 
 test("a final answer is finished, says something and calls no tool", () => {
   const answer = answerMessage("msg_a", 1);
@@ -20,10 +21,17 @@ test("a final answer is finished, says something and calls no tool", () => {
   expect(others.map(([message, parts]) => isFinalAnswerMessage(message, parts))).toEqual(others.map(() => false));
 });
 
-test("the latest prompt is the newest, at equal times the one with the greater id", () => {
-  const messages = [userMessage("b", 2), userMessage("a", 2), userMessage("z", Number.NaN), answerMessage("c", 9)];
-  expect(latestUserMessageID(messages)).toBe("b");
-  expect(latestUserMessageID([])).toBeUndefined();
+// The engine's ids may sort before those of the page ("b", "c") or after them.
+test.each(["a", "z"])("turns of the same moment stay whole when the engine's ids begin with %s", (engine) => {
+  const reply = (place: number, parentID: string) => answerMessage(`${engine}${place}`, 1, { parentID });
+  const report = userMessage(`${engine}3`, 1);
+  const ordered = [
+    ...[answerMessage("y", 0), userMessage("c", 1), reply(1, "c"), reply(2, "c")],
+    ...[report, reply(4, report.id), userMessage("b", 1), reply(5, "b"), userMessage("d", 1), userMessage("e", 1)],
+  ];
+  expect(sortMessages(ordered.toReversed())).toEqual(ordered);
+  expect(sortMessages(ordered.toSorted((a, b) => compareText(a.id, b.id)))).toEqual(ordered);
+  expect(latestUserMessageID(ordered)).toBe("e");
 });
 
 test("an abort is recognised by name or words", () => {

@@ -74,34 +74,42 @@ export function isFinalAnswerMessage(message: MessageInfo, parts: readonly Messa
   return isComplete && texts.some((part) => stripReasoningMarkers(part.text).trim() !== "");
 }
 
+/** The messages must be in order, as the store keeps them. */
 export function latestUserMessageID(messages: readonly MessageInfo[]): string | undefined {
-  let latest: MessageInfo | undefined;
-  for (const message of messages) {
-    if (message.role !== "user") continue;
-    const order = latest ? creationTime(message) - creationTime(latest) : 1;
-    // Two messages without a time give NaN: their ids decide, as with equal times.
-    if (!latest || order > 0 || (!(order < 0) && compareText(message.id, latest.id) > 0)) latest = message;
-  }
-  return latest?.id;
+  return messages.findLast(({ role }) => role === "user")?.id;
 }
 
 export interface OrderedMessage {
   readonly id: string;
   readonly role?: MessageInfo["role"];
+  readonly parentID?: string;
   readonly time?: { readonly created?: number };
 }
 
-function creationTime({ time }: Pick<OrderedMessage, "time">): number {
+function creationTime({ time }: OrderedMessage): number {
   const { created = Number.NaN } = time ?? {};
   return Number.isFinite(created) ? created : Number.NEGATIVE_INFINITY;
 }
 
-/** The order in which messages are shown: by time, a prompt before a reply of the same moment, then by id. */
-export function compareMessages(a: OrderedMessage, b: OrderedMessage): number {
-  const [timeA, timeB] = [creationTime(a), creationTime(b)];
-  if (timeA !== timeB) return timeA < timeB ? -1 : 1;
-  if (a.role !== b.role) return a.role === "user" ? -1 : 1;
-  return compareText(a.id, b.id);
+/** Comes after every message's id. */
+const UNANSWERED = "~";
+
+/**
+ * Sorts messages as they are shown: by time, and those of the same moment by the ids of the engine's replies. The ids of
+ * prompts, which the page makes, have another form and don't sort among these: a prompt stands before its first reply.
+ */
+export function sortMessages<T extends OrderedMessage>(messages: T[]): T[] {
+  const firstReplies = new Map<string, string>();
+  for (const { id, parentID = "" } of messages) {
+    if (id < (firstReplies.get(parentID) ?? UNANSWERED)) firstReplies.set(parentID, id);
+  }
+  const placeOf = ({ id, role }: T) => (role === "user" ? (firstReplies.get(id) ?? UNANSWERED) : id);
+  return messages.sort((a, b) => {
+    const [timeA, timeB] = [creationTime(a), creationTime(b)];
+    if (timeA !== timeB) return timeA < timeB ? -1 : 1;
+    const byPlace = compareText(placeOf(a), placeOf(b)) || Number(b.role === "user") - Number(a.role === "user");
+    return byPlace || compareText(a.id, b.id);
+  });
 }
 
 // Errors

@@ -84,7 +84,7 @@ export function isTaskStatusTool(name: unknown): boolean {
   return normalizeToolName(name) === "task_status";
 }
 
-/** Reports may call the tool for patches either way. */
+/** The engine may report the patch tool under either of its names. */
 export const EDIT_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "patch", "apply_patch"]);
 
 export type ActivityFamily = "files" | "search" | "edits" | "terminal" | "web" | "other";
@@ -126,7 +126,7 @@ interface FamilyView {
   readonly view: ThreadPartItem;
 }
 
-/** A group of looking around holds reads and searches: one view for each run of the same family. */
+/** Splits a group of reads and searches: a new view begins where the kind of call changes. */
 export function splitExploredByFamily(entry: ThreadPartItem): FamilyView[] {
   if (entry.type !== "explored" || entry.parts.length === 0)
     return [{ family: activityFamilyOfEntry(entry), view: entry }];

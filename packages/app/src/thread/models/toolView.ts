@@ -206,7 +206,7 @@ function readLinesLabel(output: string): string | undefined {
 
 // Input
 
-/** A call's input without its secrets. An object that it holds twice is shown once. */
+/** A call's input without its secrets. An object met a second time, as parsed JSON never holds one, reads "[Circular]". */
 export function redactToolInput(value: unknown): unknown {
   const seen = new Set<object>();
   const redact = (each: unknown): unknown => {

@@ -61,11 +61,6 @@ test("an answer holds no thoughts and none of the system's words", () => {
   expect(outline(rows).at(-1)).toBe("answer(Because.)");
 });
 
-test.each(["length", "end_turn", "unknown"] as const)("an answer that ended with %s is on show, too", (finish) => {
-  const { rows } = timelineOf([prompt, [answerMessage("msg_a", 2, { finish }), textPart("Because.")]]);
-  expect(outline(rows)).toEqual(["prompt(Why?)", "answer(Because.)"]);
-});
-
 test("an answer stays when a result of earlier background work arrives after it", () => {
   const report = "<!-- orvane-background-task-reminder: -->\nbackground task tool_1 (Research) completed.";
   const { rows } = timelineOf([

@@ -16,7 +16,7 @@ export interface TranscriptTimeline {
   readonly groupedTurnIDs: ReadonlySet<string>;
   /** Replies that are shown as a turn's answer. */
   readonly finalMessageIDs: ReadonlySet<string>;
-  /** The last message that nothing is gathered across. */
+  /** The last message that separates work: nothing before it is gathered with what follows. */
   readonly boundaryID: string | undefined;
 }
 

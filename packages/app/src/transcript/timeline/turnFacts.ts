@@ -22,7 +22,9 @@ export interface TimelineInput {
   readonly continuousTurnIDs: ReadonlySet<string>;
   /** Answers that are known to tell of a finished workflow. */
   readonly verifiedFinalMessageIDs: ReadonlySet<string>;
-  /** Of an earlier stretch of the conversation: the last message that nothing is gathered across. */
+  /**
+   * Of an earlier stretch of the conversation: the last message that separates the work before it from what follows.
+   */
   readonly previousBoundaryID?: string | undefined;
 }
 
@@ -79,8 +81,7 @@ export function collectConversationFacts(input: TimelineInput): ConversationFact
     const isFinal =
       isAnswer &&
       !message.error &&
-      message.finish !== undefined && // "stop", but also "length", "end_turn", "other", …
-      message.finish !== "tool-calls" &&
+      message.finish === "stop" &&
       (completed || isFinalAnswerMessage(message, own)) &&
       own.every((part) => isOwnPart(part, message));
     const hasNews =

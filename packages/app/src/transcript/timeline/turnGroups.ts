@@ -1,7 +1,7 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { foldActivityStatus } from "../../activity/model/items";
+import { reportedWorkID } from "../../session/turns/messageTurns";
 import { hasFinalError, isFinalAnswerMessage, isVisibleContentPart, partsOf } from "../../thread/models/records";
-import { backgroundTaskIdFromReminder } from "../../thread/models/tasks/reminders";
 import type { FirstPassMessage, FirstPassRow } from "./firstPass";
 import {
   type ActivitySegment,
@@ -197,8 +197,6 @@ function spanOfReplies(
   return { start, end, durationMs };
 }
 
-const WORKFLOW_REPORT_PATTERN = /^<!-- orvane-workflow-report:[^:\s<>]+:\d+ -->/;
-
 /** Answers that were complete when a report on background work, of this turn or an earlier one, made the agent go on. */
 function continuationAnswers(
   { replies, candidates }: TurnGroup,
@@ -212,7 +210,8 @@ function continuationAnswers(
     const { parentID = "" } = reply;
     const isFirstReply = !seenParents.has(parentID);
     seenParents.add(parentID);
-    if (waiting && isFirstReply && ownership.continuationUserIDs.has(parentID) && reportsWork(parentID)) {
+    const bringsResult = () => partsOf(parts, parentID).some((part) => reportedWorkID(part) !== undefined);
+    if (waiting && isFirstReply && ownership.continuationUserIDs.has(parentID) && bringsResult()) {
       frozen.push({ answer: waiting, position });
       waiting = undefined;
     }
@@ -220,16 +219,6 @@ function continuationAnswers(
     if (candidate && isFinalAnswerMessage(reply, partsOf(parts, reply.id))) waiting = visibleAnswer(candidate);
   }
   return frozen;
-
-  function reportsWork(messageID: string): boolean {
-    return partsOf(parts, messageID).some(
-      (part) =>
-        part.type === "text" &&
-        part.synthetic &&
-        !part.ignored &&
-        (WORKFLOW_REPORT_PATTERN.test(part.text) || backgroundTaskIdFromReminder(part) !== undefined),
-    );
-  }
 }
 
 /** Sorts the first rows of a stretch by the turns that they belong to. */

@@ -82,7 +82,7 @@ export interface ThreadViewProps extends Pick<ComposerProps, "onLocalCommand" | 
   readonly onCompactionFindMessages?: ReportFindMessages | undefined;
   readonly onForkAnswer?: ((messageID: string) => Promise<void>) | undefined;
   readonly forkInFlight?: boolean;
-  /** Told of the workflow runs that the conversation has left behind. */
+  /** Called with the runs whose cards stand in the conversation: the window's list takes their state from here. */
   readonly onWorkflowHistory?: BackgroundWorkInput["onWorkflowHistory"];
   readonly children?: ReactNode;
   readonly ref?: Ref<ThreadViewHandle>;

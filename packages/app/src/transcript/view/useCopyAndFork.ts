@@ -24,7 +24,7 @@ export function useCopyAndFork(input: {
   readonly model: ThreadModel;
   /** Part of the message isn't loaded, so it can't be copied whole. */
   readonly isPartial: (messageID: string) => boolean;
-  /** Shows why it failed before it rejects. */
+  /** Forks the conversation at an answer. A failure is shown before it rejects. */
   readonly onForkAnswer: ((messageID: string) => Promise<void>) | undefined;
   readonly forkInFlight: boolean;
 }): CopyAndFork {

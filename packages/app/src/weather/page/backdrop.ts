@@ -137,7 +137,7 @@ export function createWeatherBackdrop({
     preloadWeatherImages(urls, signal).catch(() => {});
     const { shown } = view.getSnapshot();
     if (shown && shown.key !== candidate.key) {
-      // A regime made for the old scene alone ends while the scene changes.
+      // Text colours that only fit the old scene end while the scene changes.
       const foreground = selectWeatherForegroundProfile(shown.presentation.tone);
       replaceShown({ ...shown, presentation: { ...shown.presentation, foreground } });
     }

@@ -48,7 +48,7 @@ export function scanForegroundTargets(root: HTMLElement): ForegroundTarget[] {
   const frame = root.getBoundingClientRect();
   if (isEmpty(frame)) return [];
   const boxOf = remembered((element: Element): Area => element.getBoundingClientRect());
-  /** What its parents leave to see of an element. */
+  /** The part of an element that its parents don't cut off. */
   const clipOf = remembered((element: Element): Area => {
     if (element === root || !element.parentElement) return frame;
     const outer = clipOf(element.parentElement);

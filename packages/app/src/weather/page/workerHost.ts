@@ -270,7 +270,7 @@ export function createWeatherWorkerHost(
       try {
         post({ type: "dispose", sequence });
       } catch {
-        // A worker that takes no message has nothing to release in order.
+        // The worker takes no more messages, so it can't release anything in order: it is ended at once.
         terminate();
       }
     },

@@ -27,7 +27,7 @@ test.each([
   expect(Math.abs((event?.opacity ?? -1) - opacity)).toBeLessThan(tolerance);
 });
 
-test("no flash at a time that is none", () => {
+test("an invalid time has no flash", () => {
   expect(lightningEventAt(-1, SEED)).toBeUndefined();
   expect(lightningEventAt(Number.NaN, SEED)).toBeUndefined();
 });

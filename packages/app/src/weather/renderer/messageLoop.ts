@@ -185,7 +185,7 @@ export function createWeatherWorker(parts: WeatherWorkerParts): (message: PageMe
   const isLost = () => phase === "lost";
 
   const onContextLost = (event: Event) => {
-    // Otherwise the platform never gives the context back.
+    // Without this the browser never restores a lost graphics context.
     event.preventDefault();
     guarded(loseContext);
   };

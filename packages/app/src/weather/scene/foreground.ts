@@ -19,7 +19,9 @@ const OVERCAST_NIGHT: WeatherForegroundProfile = {
   backgroundEnvelope: [0, 0.135664466],
 };
 
-/** The regime of the texts over a scene. An overcast night is dark all over, but only once the scene before it is gone. */
+/**
+ * How texts over a scene are coloured. An overcast night is dark all over, but only once the previous scene is gone.
+ */
 export function selectWeatherForegroundProfile(
   tone: SceneTone,
   sceneId?: string,

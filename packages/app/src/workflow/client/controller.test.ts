@@ -67,7 +67,7 @@ describe("a run that is followed", () => {
     expect([state().revision, asked(HISTORY)]).toEqual([6, 1]);
   });
 
-  test("a history without progress leads to the whole run", async () => {
+  test("a history that brings nothing new leads to a read of the whole run", async () => {
     const { send, state, engine } = await open();
     engine.answer({ get: GET, reply: workflowRun(9) });
     await send({ protocolVersion: 1, type: "workflow.heartbeat", headRevision: 9 });
@@ -238,7 +238,7 @@ describe("commands", () => {
       (error: Error) => error.message,
     );
 
-  test("one capture is one request, however often it is sent", async () => {
+  test("a captured command is sent once, however often it is executed", async () => {
     const { controller, asked, state, engine } = await open([
       { post: COMMAND, reply: workflowRun(5, { status: "paused" }) },
     ]);

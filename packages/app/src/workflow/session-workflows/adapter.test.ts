@@ -87,7 +87,7 @@ describe("the snapshot", () => {
     expect(error).toBe(state.error || session.error ? "Lost" : null);
   });
 
-  test("the worst run counts for all", () => {
+  test("the session shows the connection of its worst run", () => {
     const runs = ["a", "b"].map((id) => workflowRun(1, { id }));
     const { adapter } = setUp(runs, { a: { connection: "catching-up" }, b: { connection: "sync-failed" } });
     expect(adapter.getSnapshot().connection).toBe("sync-failed");

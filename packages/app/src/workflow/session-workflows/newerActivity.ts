@@ -62,7 +62,7 @@ function startWatcher(controller: WorkflowController, directory: string, session
       try {
         await check();
       } catch {
-        // The next news leads to the next try.
+        // After a failed read, the next news leads to another try.
       }
       isRunning = false;
       if (isDirty) onActivity();

@@ -32,7 +32,7 @@ const cloudPoints = once((): readonly Point[] =>
 const finiteOr = (value: number | undefined, min: number, max: number, fallback: number) =>
   value !== undefined && Number.isFinite(value) ? clamp(value, min, max) : fallback;
 
-/** Where two boxes come closer than a gap in both directions. */
+/** Whether two boxes keep the gap in at least one direction. */
 const isBoxClear = (a: PlacedBox, b: PlacedBox, gap: number) =>
   Math.abs(a.x - b.x) >= a.rx + b.rx + gap || Math.abs(a.y - b.y) >= a.ry + b.ry + gap;
 

@@ -27,10 +27,10 @@ import {
 import { brandShape, displayGalaxyAt, PANEL_MARGIN } from "./zoomed";
 
 const GAP_PX = 8;
-/** Between two places that are tried. */
+/** The distance between two places that are tried. */
 const STEP_PX = 10;
 const SHRINK = 0.88;
-/** Of the free room; boxes that fill more of it never find places for all. */
+/** The share of the free room that boxes may fill: with more, they never find places for all. */
 const MAX_FILL = 0.7;
 
 type Box = Pick<GalaxyShape, "x" | "y" | "rx" | "ry">;
@@ -102,7 +102,7 @@ export function gatherOnStage(layout: GalaxyLayout, ...stages: readonly GalaxySt
   return canFold ? { ...moveAlong(layout, folded, drawTogether(folded)), isFolded: true } : layout;
 }
 
-/** Moves each cluster of a layout as it was moved between two others. */
+/** Moves each cluster of a layout by as much as it has moved from `before` to `after`. */
 function moveAlong(layout: GalaxyLayout, before: GalaxyLayout, after: GalaxyLayout): GalaxyLayout {
   const deltas = before.clusters.flatMap(({ id, x, y }) => {
     const to = after.clusters.find((cluster) => cluster.id === id);
@@ -147,7 +147,8 @@ export function foldGroups(layout: GalaxyLayout): GalaxyLayout {
 }
 
 function fold(cluster: GalaxyCluster, members: readonly GalaxyNode[]) {
-  // Not about the middle of its ellipse, which moves with each planet that comes or goes.
+  // The members stand around the cluster's own position: the middle of its ellipse moves with each planet that comes or
+  // goes.
   const { x, y } = cluster;
   const { visibleIds, positions, collapsedCount } = overviewClusterShape(cluster, MAX_SHOWN, RADIUS_RESERVE);
   const nodes = members.flatMap((node) => {
@@ -195,7 +196,7 @@ function packStage(layout: GalaxyLayout, stage: GalaxyStage, scale: number, way:
     taken.push(boxAt(item, place, hub));
     deltas.set(cluster.id, { x: cluster.x - from.x + place.x - at.x, y: cluster.y - from.y + place.y - at.y });
   };
-  /** Large ones in the corners leave the most room to the others, around the hub. */
+  /** Large clusters in the corners leave the others the most room around the hub. */
   const aimOf = ({ at, title }: Body): Point => {
     if (way === "apart") return at;
     if (title === 0) return hub;

@@ -51,7 +51,7 @@ export interface GalaxyCluster extends Point {
   readonly rx: number;
   readonly ry: number;
   readonly collapsedCount: number;
-  /** Where the chip of the others stands. */
+  /** Where the chip stands that counts the members not drawn. */
   readonly entry: Point;
   readonly boundary?: ClusterBoundary | undefined;
 }
@@ -71,7 +71,7 @@ export interface GalaxyEdge {
   readonly d: string;
   readonly start: Point;
   readonly end: Point;
-  /** How well the way around everything else worked. */
+  /** Whether the line could be led around everything else: freely, closely or not at all. */
   readonly routing?: "clear" | "tight" | "occluded";
 }
 

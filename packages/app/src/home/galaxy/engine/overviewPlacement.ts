@@ -96,7 +96,7 @@ export function placeClustersAroundHub(shapes: readonly PlacedShape[], placement
     let radius = (hub + reach(ray, ray.ux, ray.uy) + ringGap) / ray.variation;
     for (const other of rays) {
       if (other === ray || ray.px * other.px + ray.py * other.py <= 0) continue;
-      // Clear of the line that leads to the other one.
+      // Far enough out to keep clear of the line from the hub to the other cluster.
       const across = Math.abs(-ray.px * other.uy + ray.py * other.ux);
       if (across > 0) radius = Math.max(radius, (reach(ray, -other.uy, other.ux) + 16) / across);
     }

@@ -30,7 +30,7 @@ interface StageCandidate extends PlacedBox {
   readonly angle: number;
   /** How far it reaches into the edge of the stage. */
   readonly edge: number;
-  /** How far it is from the depth that its name gives it, so that the picture isn't a ring. */
+  /** How far it is from the distance to the hub that a hash gives it, so that the clusters don't stand in a ring. */
   readonly organic: number;
 }
 
@@ -66,7 +66,10 @@ const EMPTY: StagePartial = {
   },
 };
 
-/** What an earlier choice means for each candidate of the next cluster: known once, asked for again and again. */
+/**
+ * How each candidate of the next cluster gets on with one that is already placed. Kept, since the search asks again and
+ * again.
+ */
 interface PairCache {
   readonly conflicts: Uint8Array;
   readonly separation: Float64Array;

@@ -14,9 +14,9 @@ export interface GalaxyCheckpoint {
   readonly scene: string;
   /** The very record that the store held. */
   readonly anchors: GalaxyAnchors | undefined;
-  /** As it is shown. */
+  /** The layout as it is shown: at a small zoom, planets make room for their labels. */
   readonly layout: GalaxyLayout;
-  /** As it is stored, where that is another one. */
+  /** The layout as it is stored, where that differs from the shown one. */
   readonly naturalLayout?: GalaxyLayout | undefined;
   readonly camera: GalaxyCamera;
   readonly fitScale: number;
@@ -155,7 +155,7 @@ export function seatNewcomers(layout: GalaxyLayout, { hub, centers }: GalaxyAnch
   return translateClusters(layout, new Map(deltas));
 }
 
-/** A point that was taken on the layout as shown, on the layout as stored. */
+/** Converts a point of the shown layout into one of the stored layout. */
 export function rebaseOnNaturalLayout(
   checkpoint: GalaxyCheckpoint,
   planetId: string,

@@ -22,7 +22,7 @@ export interface GalaxyAnchors {
   readonly scene: string;
   readonly hub: Point;
   readonly defaultCamera: GalaxyCamera;
-  /** To which the camera refers. */
+  /** The scale at which everything fits: the camera's zoom refers to it. */
   readonly fitScale: number;
   /** The camera is out of date: the scene is fitted anew. */
   readonly refit?: boolean;

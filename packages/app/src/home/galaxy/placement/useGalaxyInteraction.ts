@@ -44,7 +44,7 @@ export interface GalaxyInteractionOptions {
   readonly scene: string;
   /** Changes with the projects and their directories. */
   readonly topology: string;
-  /** As it is shown. */
+  /** The layout as it is shown: at a small zoom, planets make room for their labels. */
   readonly layout: GalaxyLayout;
   readonly placement: GalaxyPlacementBinding;
   readonly galaxy: ProjectGalaxyDocument;
@@ -74,7 +74,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
   const swallowsClick = useRef(false);
   const stopArrange = useRef<() => void>(undefined);
   const [feedback, setFeedback] = useState<GalaxyDragFeedback>();
-  /** Apart from the feedback, which stays the same for most of the way: the page isn't drawn anew for each step. */
+  /** Where the hint at the pointer stands. A store of its own, so that the page isn't drawn anew for each movement. */
   const [hintPlace] = useState(() => createStore<Point>({ x: 0, y: 0 }));
   const [error, setError] = useState("");
 

@@ -35,10 +35,10 @@ export interface GalaxyPlacementBinding {
     checkpoint: GalaxyCheckpoint,
     members: readonly string[],
   ): PlacementResult;
-  /** Only while nothing was stored since the revision. */
+  /** Stores an arrangement, unless something else was stored since the revision. */
   commitArrange(checkpoint: GalaxyCheckpoint, revision: number, result: GalaxyArrangeResult): PlacementResult;
   saveView(view: GalaxyView): PlacementResult;
-  /** What was never stored keeps the place that it has now, whatever is opened or added from here on. */
+  /** Stores the present places of all that was never stored, so that nothing that is opened or added later moves it. */
   keepPlaces(): void;
   /** Another scene may be restored when its cluster has gone with the edit. */
   restore(checkpoint: GalaxyCheckpoint, acrossFocus: boolean, revision: number): PlacementResult;

@@ -31,7 +31,7 @@ interface WorldActions {
 }
 
 export interface WorldLayerProps {
-  /** As it is shown. */
+  /** The layout as it is shown: at a small zoom, planets make room for their labels. */
   readonly layout: GalaxyLayout;
   readonly edges: readonly GalaxyEdge[];
   readonly scale: number;

@@ -119,7 +119,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     },
     [moved, batcher],
   );
-  /** Goes there at once. Nothing returns to the scene's own camera. */
+  /** Shows a camera at once; `undefined` returns to the scene's own. */
   const setCamera = useCallback((next: GalaxyCamera | undefined) => returnTo(next, next), [returnTo]);
   /** Ends a movement now, so that what is shown is what can be taken hold of. */
   const settle = useCallback(() => {

@@ -109,7 +109,8 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
   const { x, y } = sentTo.camera;
   const last = useRef<{ readonly folded: GalaxyLayout; readonly displayed: GalaxyLayout }>(undefined);
   const displayed = useMemo(() => {
-    // Without room for all, those below the panels would be pushed onto others. They are reached by panning.
+    // If not all planets find room, those below the panels would be pushed onto others. They stay there, and are
+    // reached by panning.
     const panels = stage && fitGalaxyToStage(folded, stage) ? stage.obstacles : [];
     const covered = panels.map((rect) => ({
       x: (rect.x - size.width / 2) / restScale + x,

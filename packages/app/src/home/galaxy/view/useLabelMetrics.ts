@@ -3,7 +3,7 @@ import type { LabelMetrics } from "../engine/model";
 
 const MIN_HEIGHT = 26;
 const DEFAULT_FONT_PX = 14;
-/** As the style sheet has them. */
+/** Lines of a label at most, as in the style sheet. */
 const LINES = 2;
 const LINE_HEIGHT = 1.2;
 

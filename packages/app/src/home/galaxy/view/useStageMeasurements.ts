@@ -58,7 +58,7 @@ function measure(root: HTMLElement, viewport: HTMLElement, last: StageRoom, delt
   const view = viewport.getBoundingClientRect();
   const hub = root.querySelector<HTMLElement>('[data-testid="hub-scratch-open"]');
   const hubBox = hub?.getBoundingClientRect();
-  // The style sheet's own shift; its place in the layout is another property.
+  // `transform` holds only the style sheet's own shift: the button's place in the layout is another property.
   const shift = hub && new DOMMatrix(getComputedStyle(hub).transform);
   const brand = shift &&
     hubBox && {

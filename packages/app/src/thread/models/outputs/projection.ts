@@ -62,7 +62,7 @@ export interface SessionOutputsProjection {
   readonly sourceFiles: readonly SessionSourceFile[];
   readonly subagents: SubagentOutputs;
   readonly processes: readonly (ShellRecord | HistoricalProcess)[];
-  /** One for each thing named here, sorted. */
+  /** A key for each thing above, such as a file, a link or a process. Sorted. */
   readonly keys: readonly string[];
 }
 

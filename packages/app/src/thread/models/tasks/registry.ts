@@ -72,7 +72,7 @@ export function createBackgroundTaskRegistry(): BackgroundTaskRegistry {
       .sort((a, b) => b.updatedAt - a.updatedAt || compareText(a.taskId, b.taskId));
   }
 
-  /** Stores a record as the user's promotion of its task asks. */
+  /** Stores a record. A live task that the user has moved to the background stays there, whatever the record says. */
   function put(next: Records, record: BackgroundTaskRecord): void {
     const key = keyOf(record);
     const promotedBy = promotions.get(key);

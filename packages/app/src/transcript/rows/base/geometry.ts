@@ -227,7 +227,7 @@ export function pickViewportAnchor<Row>(
   return { first, last, topmost, anchor: anchor ?? topmost ?? first, hasVisibleMessage };
 }
 
-// Where the reader was
+// Remembered reading positions
 
 interface PolicyChoice {
   readonly key: string;
