@@ -8,7 +8,7 @@ const STREAMS = 3;
 const LONG_MESSAGES = 2_000;
 const PIECES = 2_000;
 const PIECES_PER_SECOND = 200;
-/** As long as one piece of the stand-in's. */
+/** As long as each piece of text that the stand-in engine streams. */
 const PIECE = "and ";
 const PIECE_LIMIT_MS = 1.3;
 const REST_MS = 1_500;
@@ -97,14 +97,14 @@ async function stream(app: Application, page: Page, directory: string, messages:
   await page.waitForTimeout(REST_MS / 2);
 
   const protocol = await page.context().newCDPSession(page);
-  // The time of the processor, whatever else the machine does meanwhile.
+  // Processor time, so that other programs on the machine don't count.
   await protocol.send("Performance.enable", { timeDomain: "threadTicks" });
   const taskMs = async () => {
     const { metrics } = await protocol.send("Performance.getMetrics");
     return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
   };
   const before = await taskMs();
-  // Looking in each frame would make the page draw twice as many as it needs.
+  // Polled by a timer: a look in each frame would make the page draw twice as many frames as it needs.
   const seen = await page.evaluate(
     async ({ sessionID, pauseMs }) => {
       const audit: { threadRendersBySession?: Record<string, number> } = {};
@@ -158,7 +158,7 @@ async function stepMs(app: Application, page: Page, directory: string, messages:
   const steps = [{ wait: 2 * REST_MS }, ...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
   await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
   const protocol = await page.context().newCDPSession(page);
-  // The time of the processor, whatever else the machine does meanwhile.
+  // Processor time, so that other programs on the machine don't count.
   await protocol.send("Performance.enable", { timeDomain: "threadTicks" });
   const look = async () => {
     const { metrics } = await protocol.send("Performance.getMetrics");
@@ -172,7 +172,7 @@ async function stepMs(app: Application, page: Page, directory: string, messages:
   const waiting = await look();
   await page.waitForTimeout(REST_MS);
   const before = await look();
-  // Looking in each frame would cost the page more than some of the changes.
+  // Polled by a timer: a look in each frame would cost the page more than some of the measured changes.
   await page.evaluate(async (pauseMs) => {
     while (document.querySelector("[data-testid=composer-stop]")) {
       await new Promise((resolve) => setTimeout(resolve, pauseMs));
@@ -184,7 +184,7 @@ async function stepMs(app: Application, page: Page, directory: string, messages:
     const audit: unknown = Reflect.get(globalThis, "__ORVANE_PERFORMANCE_AUDIT__");
     return (audit as { threadMetadataBuilds?: Record<string, number> }).threadMetadataBuilds?.[sessionID];
   }, id);
-  // What moves in the window as long as a turn runs has nothing to do with its changes.
+  // Animations run in the window during the whole turn: their share of the script time is taken off.
   const movingMs = (before.scriptMs - waiting.scriptMs) * ((after.at - before.at) / (before.at - waiting.at));
   return (after.scriptMs - before.scriptMs - movingMs) / (changes ?? Number.NaN);
 }

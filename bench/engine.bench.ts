@@ -9,13 +9,13 @@ import { type BenchRow, median, row } from "./rows";
 const SEEDED_MESSAGES = 2_000;
 const SEED_LIMIT_MS = 1_000;
 const READERS = 4;
-/** A second's worth at the least rate. */
+/** The engine must send a turn of this many events within `TURN_LIMIT_MS`. */
 const EVENTS_A_TURN = 5_000;
 const TURN_LIMIT_MS = 1_000;
-/** The heap finds its size in the first turns. */
+/** Not measured: memory grows during the first turns in any case. */
 const WARM_TURNS = 20;
 const MEASURED_TURNS = 60;
-/** Keeping the measured events would take more than 60 MB. */
+/** An engine that kept the measured events in memory would grow by more than 60 MB. */
 const GROWTH_LIMIT_MB = 15;
 const IDLE = '"type":"session.idle"';
 
@@ -71,7 +71,7 @@ async function flood(engine: StandIn): Promise<{ times: number[]; sizes: number[
 export async function run(): Promise<BenchRow[]> {
   const engine = await startEngine({ password: "" });
   try {
-    // The first one, as a test meets it: nothing is warm yet.
+    // Seeding is timed first, as a test meets it: nothing is warm yet.
     const seeding = await timeSeeding(engine);
     const { times, sizes } = await flood(engine);
     const third = MEASURED_TURNS / 3;

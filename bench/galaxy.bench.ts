@@ -10,7 +10,7 @@ const FRAMES = 40;
 const FRAME_MS = 16;
 const OPEN_MS = 3_000;
 const REST_MS = 600;
-/** Whatever else the machine does makes a task longer, never shorter. Each round begins with a new page. */
+/** Several rounds, each on a new page: other programs on the machine can make a task longer, never shorter. */
 const ROUNDS = 3;
 
 export async function run(): Promise<BenchRow[]> {
@@ -128,7 +128,7 @@ interface TraceEvent {
   readonly args?: { readonly name?: string };
 }
 
-/** By the browser's name of the event. None of them lies within another. */
+/** The kind of work behind each trace event. None of these events lies within another. */
 const PARTS: Readonly<Record<string, string>> = {
   UpdateLayoutTree: "style",
   Layout: "layout",
@@ -143,7 +143,7 @@ const PARTS: Readonly<Record<string, string>> = {
 
 interface LongestTask {
   readonly ms: number;
-  /** What took most of it. The rest is mostly script. */
+  /** The kinds of work that took most of the task. The rest is mostly script. */
   readonly parts: string;
 }
 

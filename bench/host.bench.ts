@@ -65,7 +65,7 @@ export async function run(): Promise<BenchRow[]> {
       const { pid } = host.process;
       if (round === ROUNDS - 1 && pid) {
         await host.browser.close();
-        await sleep(3_000); // what follows the start
+        await sleep(3_000); // until the start's late work is done
         const before = await cpuTicks(pid);
         await sleep(IDLE_SECONDS * 1_000);
         const used = (await cpuTicks(pid)) - before;

@@ -27,7 +27,7 @@ export async function run(): Promise<BenchRow[]> {
   }
 }
 
-/** Runs in the page: waits until each can be used, presses it, and tells when that was. */
+/** Runs in the page: clicks "resume" and then the composer as soon as each can be used, and gives both times. */
 const WALK = `(async () => {
   const times = [];
   for (const selector of ["[data-testid=home-resume]", "[data-testid=composer-input][contenteditable=true]"]) {

@@ -15,7 +15,7 @@ declare global {
   var bench: MarkdownBench;
 }
 
-/** With how each of them keeps active content out. */
+/** Other renderers, each with what it does about active content such as scripts. */
 const OTHERS: readonly (readonly [ViewName, string])[] = [
   ["streamdown", "sanitises"],
   ["react-markdown", "drops HTML"],
@@ -29,12 +29,12 @@ const USUAL_KIB = 4;
 const USUAL_LIMIT_MS = 130;
 const READABLE_LIMIT_MS = 400;
 const RUNS = 5;
-/** A run writes so much, at the screen's own 60 frames a second. The runs follow each other up to the text's end. */
+/** Each measured run appends this many characters, one piece a frame, and goes on where the last one ended. */
 const RUN_CHARS = 1024;
 const RUN_BUDGET_MS = 1200;
 const P95_LIMIT_MS = 8;
 const LONGEST_LIMIT_MS = 50;
-/** An append to the longest answer may cost so many times as much as one to the shortest. */
+/** How many times as much an append to the longest answer may cost as one to the shortest. */
 const GROWTH_LIMIT = 1.5;
 
 const quantile = (values: readonly number[], part: number) =>
@@ -59,7 +59,7 @@ async function withBrowser(use: (withPage: WithPage) => Promise<void>): Promise<
     await use(async (usePage) => {
       const page = await browser.newPage({ viewport: { width: 1000, height: 900 } });
       page.on("pageerror", (error) => console.error(`page error: ${error.message}`));
-      // The others have neither colours nor formulas here. Ours does without them when they can't be loaded.
+      // Blocked for a fair comparison: the other renderers have neither colours nor formulas here.
       await page.route(/\/(?:highlighter|katex)-[\w-]+\.js$/, (request) => request.abort());
       await page.goto(server.resolvedUrls?.local[0] ?? "");
       await page.waitForFunction(() => "bench" in globalThis);
@@ -77,7 +77,7 @@ const stretchOf = (from: number, to: number): Stretch => ({ from, ends: appendEn
 async function measureStream(withPage: WithPage, view: ViewName, text: string) {
   const chars: number[] = [];
   const traced = await withPage(async (page, browser) => {
-    // An earlier answer has loaded the fonts, which takes a third of a second once in a page's life.
+    // An earlier answer loads the fonts, so that their third of a second isn't measured.
     await page.evaluate((input) => bench.keep(input.view, input.text, 8), { view, text: mixedText(8192) });
     await page.evaluate((input) => bench.begin(input.view, input.text), { view, text });
     const writeRun = async (runsLeft: number) => {
@@ -86,7 +86,7 @@ async function measureStream(withPage: WithPage, view: ViewName, text: string) {
       const input = { stretch: stretchOf(from, from + RUN_CHARS), budgetMs: RUN_BUDGET_MS };
       return page.evaluate(({ stretch, budgetMs }) => bench.write(stretch, budgetMs), input);
     };
-    // One more before them warms up.
+    // One run before the measured ones, to warm up.
     await writeRun(RUNS + 1);
     return traceAppends(browser, page, async () => {
       for (let left = RUNS; left > 0; left -= 1) chars.push(await writeRun(left));
@@ -161,7 +161,7 @@ export async function run(): Promise<BenchRow[]> {
   await withBrowser(async (withPage) => {
     const costs: number[] = [];
     for (const size of SIZES_KIB) {
-      // The middle run passes that size.
+      // The measured appends lie half below `size` and half above it.
       const text = mixedTextWithEnding(size * 1024 + (RUNS * RUN_CHARS) / 2, (RUNS + 1) * RUN_CHARS);
       const limitMs = size === USUAL_KIB ? USUAL_LIMIT_MS : undefined;
       const compared = await compareStreams(withPage, `${size} KiB`, text, limitMs);

@@ -21,7 +21,7 @@ declare global {
 const RECORDED_EVENTS = 50_000;
 const LONG_SESSION_MESSAGES = 10_000;
 const CUTS = 100;
-/** With the wait before each new connection, the cuts take about a minute. */
+/** Connections are cut after at most this time: with the waits before new ones, all `CUTS` take about a minute. */
 const CONNECTION_MAX_LIFE_MS = 600;
 
 async function bundlePage(): Promise<string> {
@@ -111,7 +111,8 @@ async function measureFaults(openPage: OpenPage): Promise<BenchRow[]> {
     row(`${CUTS} cuts, spoiled answers and a restart`, seconds, "s"),
     row("prompts meanwhile", prompts, "prompts"),
     row("prompts that the page sent twice", sent.length - new Set(sent).size, "prompts", 0),
-    // The browser does so unasked when a kept connection ends without an answer. The message's id makes it one prompt.
+    // Browsers repeat a request by themselves when a kept connection ends without an answer. By the message's id the
+    // engine takes both as one prompt.
     row("prompts that the browser repeated", askedTwice, "prompts"),
     row("lists that differ from a fresh read", differing.length, "lists", 0),
   ];

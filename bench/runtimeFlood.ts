@@ -16,13 +16,13 @@ declare global {
   var longTasksMs: number[];
 }
 
-/** Each second a text of its own, in paragraphs, and a tool call. */
+/** The steps of a flood: for each second a new text in paragraphs, and a tool call. */
 function floodSteps(seconds: number): Step[] {
   const characters = EVENTS_PER_SECOND * PIECE_CHARACTERS;
   const steps = Array.from({ length: seconds }, (_each, second): Step[] => {
     const paragraph = `${"The tide comes in and goes out again. ".repeat(10)}Second ${second}.\n\n`;
     return [
-      // A little faster, to make up for the time between the steps.
+      // Streamed 3 % faster, to make up for the time between the steps.
       { say: paragraph.repeat(characters / 100).slice(0, characters), cps: characters * 1.03 },
       { tool: "read", input: { filePath: "README.md" }, output: "# Tidewatch" },
     ];
@@ -33,7 +33,7 @@ function floodSteps(seconds: number): Step[] {
 export interface FloodOutcome {
   readonly eventsPerSecond: number;
   readonly longTasksMs: readonly number[];
-  /** Of the processor, whatever else the machine does meanwhile. */
+  /** Processor time, so that other programs on the machine don't count. */
   readonly longestTaskMs: number;
   readonly heapBeforeMb: number;
   readonly heapAfterMb: number;
@@ -49,7 +49,7 @@ async function flood(
 ): Promise<FloodOutcome> {
   const page = await app.window();
   const isBusy = async () => JSON.stringify(await app.engine("GET", "/session/status", { directory })).includes("busy");
-  // The agent asks first, so that the flood begins exactly with the answer.
+  // The agent asks for a permission first: the flood begins when it is answered.
   const gate: Step = { tool: "bash", input: { command: "true" }, ask: true, output: "" };
   await app.engine("POST", "/test/steps", { body: { steps: [gate, ...floodSteps(seconds)] } });
   await page.getByRole("textbox").click();
@@ -72,7 +72,7 @@ async function flood(
   while (await isBusy()) await sleep(100);
   const events = seconds * EVENTS_PER_SECOND;
   const eventsPerSecond = events / ((performance.now() - startedAt) / 1000);
-  // The window may be a little behind the engine.
+  // The trace goes on for a second, since the window may be a little behind the engine.
   await sleep(1000);
   const longestTaskMs = await endTrace();
   return {

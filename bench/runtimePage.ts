@@ -24,7 +24,7 @@ interface Target {
 interface Replay {
   readonly sessionID: string;
   readonly count: number;
-  /** The store alone, without all that follows it. */
+  /** Measures the store without the lists, counters and notices that follow it. */
   readonly alone: boolean;
 }
 
@@ -36,7 +36,7 @@ function connect(baseUrl: string, password: string): EngineRuntime {
   return createOstrelRuntime({ ...TEST_RUNTIME_PARTS, baseUrl, password });
 }
 
-/** Without the lists, counters and notices that follow the store. */
+/** A store without the lists, counters and notices that follow it in the application. */
 function createStoreAlone(baseUrl: string, password: string): Pick<EngineRuntime["actions"], "applyEvents"> {
   const client = createEngineClient(createEngineTransport(baseUrl, password));
   return createEngineStore(client, { loadSession: async () => {}, isSelected: () => true });

@@ -121,7 +121,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<Application> {
     async stop() {
       const test = TestRunner.getCurrentTest();
       if (test?.result?.state === "fail") Object.assign(test.meta, { windows: await describeWindows(browser) });
-      await browser.close(); // only this connection
+      await browser.close(); // ends only this connection
       await run.stop();
     },
   };

@@ -111,7 +111,7 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   await page.keyboard.press("Control+F6");
   expect(await focusedTab()).toBe(await page.getByRole("tab", { name: "Harbour" }).getAttribute("data-right-tab-id"));
 
-  // The same tab serves the agent again, and never for a file of the disk.
+  // The agent gets the same tab again, and can't open files of the disk in it.
   expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
   expect(await browse(site)).toContain("Page: Tide tables");
   expect(await page.locator("shell-guest").count()).toBe(1);
@@ -124,7 +124,7 @@ test("the agent opens a page beside the conversation, and the user goes on from 
     expect(await addressField().inputValue()).toBe(address);
   };
   await enter(`${site}harbour`);
-  // A page that can't be reached says so for as long as the user likes.
+  // The error for an unreachable address stays: the browser doesn't load it again by itself.
   const closed = createServer();
   const unreachable = await listen(closed);
   closed.close();
@@ -143,7 +143,7 @@ test("a previewed document opens nothing outside, neither by itself nor by a cli
   await preview.getByText("Save").click({ button: "middle" });
   await preview.getByText("More").click();
   await preview.getByText("Clicked").waitFor();
-  // What the application itself opens comes last.
+  // Of all addresses only this one, opened by the application itself, reaches the desktop.
   await page.evaluate(() => window.open("https://example.invalid/own"));
   await expect.poll(desktop.opened).toEqual(["https://example.invalid/own"]);
   expect(requested).not.toContain("/report");

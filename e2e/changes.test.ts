@@ -39,7 +39,7 @@ test("what is ticked is committed, and nothing is thrown away without a question
   writeFileSync(path("a.ts"), "let a = 2;\n");
   writeFileSync(path("b.ts"), "let b = 2;\n");
   writeFileSync(path("new.ts"), "let n = 1;\n");
-  // Staged by somebody else, and not ticked here.
+  // Staged outside of the application and unticked below, so it must not be committed.
   git(directory, "add", "b.ts");
   await openChanges(page);
   await page.getByText("let a = 2;").waitFor();
@@ -140,7 +140,7 @@ test("the review shows what is there now, and says when it can't be read", async
   git(directory, "init", "--quiet");
   await openChanges(page);
   await page.getByText("first", { exact: true }).waitFor();
-  // As many lines as before.
+  // The new text has as many lines as the old one: the review must notice it all the same.
   writeFileSync(path, "second\n");
   await page.getByText("second", { exact: true }).waitFor();
 
@@ -180,7 +180,7 @@ test("the changes of the last turn make way for those of the next one", async ()
   await review.getByText("one", { exact: true }).waitFor();
   await turn("two");
   await review.getByText("two", { exact: true }).waitFor();
-  // Once the turn was taken back, the one before is the last.
+  // When the last turn has been undone, the review shows the turn before it.
   await page.getByTestId("turn-change-summary-undo").click();
   await review.getByText("one", { exact: true }).waitFor();
 });

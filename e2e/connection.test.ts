@@ -24,7 +24,7 @@ afterEach(async () => {
 
 const tab = (page: Page, directory: string) => page.locator(`[role="tab"][data-dir="${directory}"]`);
 
-/** Pausing alone jumps ahead to the given time, which would end the requests under way by their time-outs. */
+/** `pauseAt` alone would jump ahead to the given time, and the requests under way would time out. */
 async function stopClock({ clock }: Page): Promise<void> {
   const now = Date.now();
   await clock.setFixedTime(now);
@@ -117,7 +117,7 @@ test("a conversation whose page an event contradicts says so, and shows after a 
   await page.getByTestId("session-item").filter({ hasText: "Seeded session" }).last().click();
   const request = await asked;
 
-  // The new title is sent after the contradiction: once it shows, the window has got both.
+  // The new title is sent after the contradicting text: once the title shows, the window has got both.
   const other = (await app.engine("POST", "/session", { directory, body: {} })) as SessionInfo;
   const steps = [
     { emit: "message.part.updated", properties: { part: { ...answer?.parts[0], text: "Else" }, delta: "Else" } },
@@ -128,7 +128,7 @@ test("a conversation whose page an event contradicts says so, and shows after a 
   const body = { parts: [{ type: "text", text: "go" }] };
   await app.engine("POST", `/session/${other.id}/prompt_async`, { directory, body });
   await page.getByTestId("session-item").filter({ hasText: "Contradicted" }).first().waitFor();
-  // Left alone, the view would try again by itself after a few seconds.
+  // The clock is stopped, or the view would try again by itself after a few seconds.
   await stopClock(page);
   await request.continue();
 

@@ -70,7 +70,7 @@ describe("what can be done with a conversation of two turns", { sequential: true
     await page.keyboard.press("Escape");
     await page.locator("[data-testid=last-message-edit-input]:focus").waitFor();
     expect(readFileSync(flood, "utf8")).toContain("mine");
-    // The file is as the agent has left it, so there is nothing to ask.
+    // The file is again as the agent left it, so sending doesn't ask about the user's own changes.
     writeFileSync(flood, "tide\n");
     await app.engine("POST", "/test/steps", { directory, body: { steps: writing("flood.md", "Full again.") } });
     await page.keyboard.press("ControlOrMeta+Enter");
@@ -170,7 +170,7 @@ describe("what waits for an answer", { sequential: true }, () => {
     const ask = [{ header: "Colour", question: "Which colour?", options: [{ label: "Red" }, { label: "Blue" }] }];
     await play("tidy up", [inBackground("Clean"), { wait: 1500 }, { ask }, { say: "Blue it is.", cps: 0 }]);
     const panel = page.getByTestId("question-panel");
-    // Without a pause, in which the question would take the composer's place.
+    // Typed without a pause: otherwise the question would take the composer's place.
     while (!(await panel.isVisible())) await page.keyboard.type("then ");
     await page.keyboard.type("stop");
     await page.keyboard.press("Enter");
@@ -304,7 +304,7 @@ describe("what waits for an answer", { sequential: true }, () => {
     await card.getByRole("button", { name: "允许一次" }).click();
     await command.filter({ hasText: "命令未通过 · 退出码 3 · exit 3" }).waitFor();
     await result.filter({ hasText: "没有输出" }).waitFor();
-    // Another call joins it.
+    // A further tool call joins this one in a group, and the result stays visible.
     await page.getByTestId("unified-routine-activity-toggle").last().waitFor();
     await result.filter({ hasText: "没有输出" }).waitFor();
   });

@@ -24,7 +24,7 @@ async function quit(): Promise<void> {
   running = undefined;
 }
 
-/** From the home view, by the folder dialog. */
+/** Adds a project from the home view, by the folder dialog. */
 async function addProject(app: Application, page: Page, directory: string): Promise<void> {
   await app.run.shell.answer([directory]);
   await page.getByTestId("workspace-empty-add").or(page.getByTestId("galaxy-add-project")).first().click();
@@ -96,7 +96,7 @@ test("a project's tab opens it wherever one presses its name, and lists and keys
   await name.click({ position: { x: width - 1, y: height / 2 } });
   await expect.poll(() => currentTab(page)).toContain("tidewatch");
 
-  // On the home view there is nothing to find, and the other keys go on working.
+  // Ctrl+F does nothing on the home view, and the other keys go on working there.
   await page.getByTestId("tb-home").click();
   await page.getByTestId("home-clock").waitFor();
   await page.keyboard.press("Control+f");
@@ -162,7 +162,7 @@ test("the right-click menu leaves the focus in its field, and closes with a clic
   await page.keyboard.type(" at noon");
   await composer.filter({ hasText: "high tide at noon" }).waitFor();
 
-  // A press in the menu isn't one beside the list of models, which stays open.
+  // The list of models closes at a press beside it, but must stay open at one in the right-click menu.
   await page.getByTestId("pill-effort").click();
   const filter = page.getByTestId("composer-model-menu").getByRole("textbox");
   const corner = await openMenu(filter);
@@ -177,7 +177,7 @@ test("a conversation on show is there again after a reload, though the lists can
   await ask(page, "read README.md", "That is");
   await app.engine("POST", "/test/rules", { body: [{ route: "GET /session", status: 500 }] });
   await page.reload();
-  // Until then there is no composer, which would be that of a new conversation.
+  // While the conversation can't be loaded there is no composer: it would be that of a new conversation.
   await page.locator(".thread-loading").waitFor();
   expect(await page.getByTestId("composer-input").count()).toBe(0);
   await app.engine("POST", "/test/rules", { body: [] });

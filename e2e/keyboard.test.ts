@@ -168,7 +168,7 @@ test("a key that is held presses one button, and what is typed next isn't lost",
   await press("Space");
   await expect.poll(() => remove.count()).toBe(1);
 
-  // The engine takes its time to confirm.
+  // The engine takes a second to confirm the stop.
   await app.engine("POST", "/test/rules", { body: { items: [{ route: "POST /session/*/abort", delayMs: 1_000 }] } });
   await walkTo("[data-testid=composer-stop]");
   await hold("Enter");

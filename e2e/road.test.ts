@@ -105,7 +105,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   });
 
   test("a prompt shows at once, its tool call folds when the turn is over, and opens again", async () => {
-    // However long the new conversation takes, the prompt stands there as soon as the composer has gone to the end.
+    // The engine is slow here: the prompt must still take the place of the welcome view without an empty frame between.
     await app.engine("POST", "/test/rules", {
       body: { items: [{ route: "GET /session/*/auto-mode", delayMs: 500, times: 2 }] },
     });
@@ -201,7 +201,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("session-new").click();
     await page.getByTestId("session-item").last().click();
     await page.getByTestId("last-message-edit-input").click();
-    // The conversation is read again first.
+    // The edited message can be sent only when the conversation has been read again.
     await page.getByTestId("last-message-edit-send").click({ trial: true });
     await page.keyboard.press("ControlOrMeta+Enter");
     await answer().filter({ hasText: "smooth.ts" }).waitFor();
@@ -293,7 +293,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     "an engine killed in the middle of a turn comes back by itself, and after “%s” the page goes on",
     async (button) => {
       await send("wait 60");
-      // The turn before may still run: then the button to stop is that one's, and this prompt waits in the queue.
+      // Waits for this prompt's own answer: while the turn before still runs, the prompt is only queued.
       await answer().filter({ hasText: "Waiting 60 seconds" }).waitFor();
       const [engine] = children(app.run.process.pid ?? 0).filter((each) => each.command.includes("orvane-engine"));
       process.kill(engine?.pid ?? 0, "SIGKILL");

@@ -25,7 +25,7 @@ test("the weather is drawn behind the home view for those who turn it on", async
   // One frame is enough here, and without a GPU each takes long.
   await page.emulateMedia({ reducedMotion: "reduce" });
   await page.route(/^https:/, (route) => route.fulfill({ json: FORECAST }));
-  // Before the next page's first script: this page still stores the failure of its own look-up.
+  // Runs before the next page's first script: while it is left, this page still stores that its own look-up failed.
   await page.addInitScript(() => {
     // Where the tests run there is hardly ever a GPU, and then the worker wouldn't start.
     Object.defineProperty(WebGL2RenderingContext.prototype, "getParameter", { value: () => "GPU" });

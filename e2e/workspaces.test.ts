@@ -214,7 +214,7 @@ test("an answer that nobody has read keeps its mark over a start until it is see
   await sendPrompt(first, "wait 2");
   await first.getByTestId("session-new").click();
   await news(first).waitFor();
-  // The first turn was watched.
+  // Only the second turn counts as news: the user watched the first one.
   expect(await badge(first).textContent()).toBe("1");
 
   await app.stop();

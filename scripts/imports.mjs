@@ -14,7 +14,7 @@ function cruise() {
     });
     child.on("close", (code) => {
       process.stdout.write(output);
-      // With a TypeScript that it can't use, the tool reads nothing and reports success.
+      // With a TypeScript version that it doesn't support, the tool reads no modules and still reports success.
       const read = Number(/(\d+) modules/.exec(output)?.[1] ?? 0);
       if (read === 0) console.log("The import check read no modules.");
       resolve(code === 0 && read > 0);

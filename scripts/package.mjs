@@ -19,7 +19,9 @@ function webAddress(option, text) {
   throw new Error(`--${option} takes an https address.`);
 }
 
-/** The update feed, whose folder is its channel's. Without one the installed application doesn't look for updates. */
+/**
+ * Reads the update feed, whose last folder names the channel. Without a feed the application doesn't look for updates.
+ */
 function readFeed(text) {
   if (text === undefined) return undefined;
   const url = webAddress("feed", text).replace(/\/+$/, "");
@@ -99,7 +101,7 @@ export async function stage({ engine, site, feed, diagnostics, folder = join(ROO
   for (const file of ["orvane-icon.png", "orvane-icon.ico", "task-complete.aiff"]) {
     cpSync(join(ROOT, "packages", "desktop", "build", file), join(resources, file));
   }
-  // For a run from this folder; electron-builder writes the one of the installed application.
+  // The update feed for a run from this folder. For the installed application electron-builder writes this file.
   if (publish) writeFileSync(join(resources, "app-update.yml"), `${JSON.stringify(publish)}\n`);
   return { folder, publish };
 }
@@ -119,10 +121,10 @@ function builderSettings({ folder, publish }) {
     electronVersion: readJson("package.json").devDependencies.electron,
     electronDist: join(ROOT, "node_modules", "electron", "dist"),
     win: { target: "nsis", icon: icon("ico") },
-    // The updater takes the zip, people the disk image.
+    // The updater needs the zip; users download the disk image.
     mac: { target: ["dmg", "zip"], icon: icon("png"), category: "public.app-category.developer-tools" },
     linux: { target: "AppImage", icon: icon("png"), category: "Development" },
-    // What electron-builder takes by itself needs libfuse2, which new systems don't bring.
+    // electron-builder's default AppImage needs libfuse2, which new systems lack.
     toolsets: { appimage: "1.0.3" },
   };
 }
@@ -140,7 +142,7 @@ async function main() {
   const settings = join(dirname(staged.folder), "electron-builder.json");
   writeFileSync(settings, JSON.stringify(builderSettings(staged), undefined, 2));
   const npx = WINDOWS ? "npx.cmd" : "npx";
-  // Relative: the shell of Windows would part the folder's name at its blanks.
+  // A relative path: the Windows shell would split an absolute one at its spaces.
   return run(npx, ["--yes", BUILDER, "--config", relative(ROOT, settings), "--publish", "never"], { shell: WINDOWS });
 }
 

@@ -23,7 +23,9 @@ export function run(command, args, options = {}) {
   });
 }
 
-/** The same for a script that runs until it is told to end: it gets each signal, and this process waits for its end. */
+/**
+ * Like `run`, for a script that runs until it is told to end: it gets each signal, and this process waits for its end.
+ */
 export function runUntilEnded(args) {
   const child = spawn(process.execPath, args, { cwd: ROOT, stdio: "inherit" });
   process.on("SIGINT", () => {}); // a terminal sends its Ctrl+C to both
@@ -47,8 +49,8 @@ export async function ensureInstalled() {
     shell: process.platform === "win32",
   });
   if (status !== 0) throw new Error("The packages could not be installed.");
-  // A new version of the package comes without Electron's program. In a browser the projects that the user has in
-  // Electron would seem gone.
+  // A new version of the package comes without Electron's program. Without that the application would start in a
+  // browser, whose profile lacks the projects that the user has in Electron.
   if (hadElectron) await ensureElectron();
   mkdirSync(CACHE, { recursive: true });
   writeFileSync(stamp, wanted);
@@ -64,7 +66,7 @@ function hasElectron() {
 export async function ensureElectron() {
   if (hasElectron()) return true;
   const npx = process.platform === "win32" ? "npx.cmd" : "npx";
-  // What it prints of a failure is a stack trace; the caller says what is missing.
+  // The installer's error output is hidden, since it is only a stack trace: the caller says what is missing.
   const stdio = ["ignore", "inherit", "ignore"];
   await run(npx, ["install-electron"], { shell: process.platform === "win32", stdio }).catch(() => 1);
   return hasElectron();

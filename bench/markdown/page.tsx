@@ -23,7 +23,7 @@ function reactView(draw: (text: string, streaming: boolean) => ReactNode): (answ
   };
 }
 
-/** All of them show GitHub's dialect. */
+/** Every renderer shows GitHub's dialect of Markdown. */
 const GFM = [remarkGfm];
 
 const VIEWS = {
@@ -50,7 +50,7 @@ const VIEWS = {
 
 export type ViewName = keyof typeof VIEWS;
 
-/** Below the others, in the frame that makes our own new text fade in, as it does in a conversation. */
+/** Adds an answer below the earlier ones, with the class that makes new text fade in, as in a conversation. */
 function addAnswer(name: ViewName): View {
   const answer = document.createElement("div");
   answer.className = "assistant-final-answer";
@@ -98,7 +98,7 @@ async function write({ from, ends }: Stretch, budgetMs: number): Promise<number>
     shown = end;
     if (performance.now() > deadline) break;
   }
-  // What a view has put off belongs to its cost.
+  // Waits for the work that a view has put off, since it belongs to the view's cost.
   await untilQuiet();
   performance.mark("rest");
   return shown - from;
@@ -139,7 +139,7 @@ const bench = {
     observer.disconnect();
     return { replaced: replaced / chars, lexed: lexed / chars };
   },
-  /** Until the end of a finished text can be read, and until all of it is there, in ms. */
+  /** Milliseconds until the end of a finished text can be read, and until all of it is there. */
   async readable(name: ViewName, text: string): Promise<{ readonly endMs: number; readonly wholeMs: number }> {
     const start = performance.now();
     addAnswer(name)(text, false);

@@ -52,7 +52,7 @@ export function mixedTextWithEnding(chars: number, endingChars: number): string 
   return `${before.slice(0, before.lastIndexOf("\n\n") + 1)}\n${mixedText(endingChars)}`;
 }
 
-/** What is hard to cut into sections, and a real document. */
+/** Texts that are hard to cut into sections, and a real document. */
 export const HARD_TEXTS: Readonly<Record<string, () => string>> = {
   "open fence of 64 KiB": () =>
     `Code:\n\n\`\`\`ts\n${"const level = series[0].level; // 水位\n".repeat(1700)}`.slice(0, 65_536),

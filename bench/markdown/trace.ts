@@ -9,7 +9,7 @@ interface TraceEvent {
   readonly name: string;
   readonly pid: number;
   readonly tid: number;
-  /** In microseconds, as the two durations. */
+  /** When the event began. Like `dur` and `tdur` in microseconds. */
   readonly ts: number;
   readonly dur?: number;
   readonly tdur?: number;
@@ -33,7 +33,7 @@ export async function traceAppends(browser: Browser, page: Page, act: () => Prom
   );
   if (tasks.length === 0) throw new Error("The trace holds no tasks of the page");
 
-  // By their ends: the task in which an append is marked belongs to it.
+  // Sorted by their ends, since an append belongs to the task in which it is marked.
   const endOf = ({ ts, dur = 0 }: TraceEvent) => ts + dur;
   const stretches: TracedStretch[] = [];
   let open: TracedStretch | undefined;

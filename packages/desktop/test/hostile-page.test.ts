@@ -219,7 +219,7 @@ describe("well-formed requests for what the window was never given", () => {
     ["readDocFile", { path: at("workspace", "link.txt") }, refused("not-granted")],
     ["readDocFile", { path: at("workspace", "linked", "secret.pdf") }, refused("not-granted")],
     ["readDocFile", { path: `${at("workspace")}/../outside/secret.txt` }, refused("not-granted")],
-    ["readDocFile", { path: at("outside", "nothing.txt") }, refused("not-granted")], // not even whether it exists
+    ["readDocFile", { path: at("outside", "nothing.txt") }, refused("not-granted")], // nor whether a file exists
     ["readDocFile", { path: secret, sessionID: "ses_shown", ...source("msg_agent", "prt_2") }, refused("not-granted")],
     ["readDocFile", { path: secret, sessionID: "ses_shown", ...source("msg_user", "prt_1") }, refused("not-granted")],
     ["readDocFile", { path: secret, sessionID: "ses_other", ...source("msg_other", "prt_3") }, refused("unavailable")],
@@ -324,7 +324,7 @@ describe("well-formed requests for what the window was never given", () => {
 describe("senders that aren't the page of the window", () => {
   const untrusted = "IPC requested by an untrusted renderer";
   const noMainFrame = "IPC requires the owning Ostrel main frame";
-  /** Channels whose handlers check the sender themselves. */
+  /** The refusals of channels whose handlers check the sender themselves. */
   const ownWords: Readonly<Record<string, unknown>> = {
     [CHANNELS.recoveryReload]: "Invalid renderer recovery request",
     [CHANNELS.getLoginMaterial]: "Untrusted login material owner",
@@ -475,7 +475,7 @@ it("has read, opened, written and granted nothing", async () => {
   for (const name of readdirSync(at("outside"))) {
     expect(await fromPage("readDocFile", { path: at("outside", name) })).toBe(refused("not-granted"));
   }
-  // The record does work: a file that may be opened shows up in it.
+  // Shows that `desktop.opened` works: a file that may be opened is listed there.
   expect(await fromPage("openLocalFile", { path: at("workspace", "notes.txt") })).toEqual({ opened: true });
   await expect.poll(desktop.opened).toEqual([at("workspace", "notes.txt")]);
 });

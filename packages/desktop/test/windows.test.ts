@@ -143,7 +143,7 @@ describe("a run", () => {
       const { browser, page } = await visit();
       expect(page.url()).toBe(index === 0 ? `${address}/t/ses_1` : recovered);
       const session = await page.context().newCDPSession(page);
-      session.send("Page.crash").catch(() => {}); // nobody is left to answer
+      session.send("Page.crash").catch(() => {}); // the crashed page can't answer
       await expect.poll(host.output).toContain(index < 3 ? `attempt ${index + 1}` : "recovery page shown");
       await browser.close();
     }

@@ -55,7 +55,7 @@ export function readHistoryContent(messages: MessageEntry[], call: Call): Histor
   if ((query.get("revision") ?? revision) !== revision) throw new HttpError(409, "The part has changed");
   const offset = queryNumber(call, "offset", 0, 0, content.length);
   let end = Math.min(content.length, offset + SLICE_BYTES);
-  // No character is cut.
+  // The end moves on until no character is cut.
   while (end < content.length && ((content[end] ?? 0) & 0xc0) === 0x80) end -= 1;
   const data = content.toString("base64", offset, end);
   const more = end < content.length && { nextOffset: end };

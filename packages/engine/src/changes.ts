@@ -53,7 +53,7 @@ async function listChanges(directory: string, base: string, paths: string[] = []
   const compare = [...PLAIN_DIFF, "--ignore-submodules=all", "-z"];
   const [names, numbers, others] = await Promise.all([
     git(directory, [...compare, "--name-status", base, "--", ...paths]),
-    // Counting needs the old texts, which a partial clone may lack. The names do without.
+    // Counting lines needs the old texts, which a partial clone may lack: then the files are listed without counts.
     git(directory, [...compare, "--numstat", base, "--", ...paths]).catch(() => ""),
     git(directory, ["ls-files", "-z", "--others", "--exclude-standard", "--", ...paths]),
   ]);
@@ -71,7 +71,7 @@ async function listChanges(directory: string, base: string, paths: string[] = []
     // Binary files have "-" in place of numbers.
     if (entry && added !== "-") Object.assign(entry, { added: Number(added), removed: Number(removed) });
   }
-  // A repository inside this one comes as a folder. A committed file that has only left the index isn't new.
+  // Left out: nested repositories, which git lists as folders, and committed files that are only missing in the index.
   const added = others.split("\0").filter((path) => path !== "" && !path.endsWith("/") && !entries.has(path));
   // One after the other: thousands of new files at once would use up the program's file handles.
   for (const [index, path] of added.entries()) {
@@ -115,7 +115,7 @@ async function previewDiff(directory: string, file: string): Promise<DiffPreview
   const name = relativeTo(directory, path);
   const found = await lstat(path).catch(() => undefined);
   if (found && found.size > MAX_SOURCE_BYTES) return { ...preview, truncated: true, reason: "source-limit" };
-  // The file alone, without what lay in a folder whose place it has taken.
+  // Matches the file alone, not the former files of a folder whose place it has taken.
   const exactly = [`:(literal)${name}`, `:(exclude,literal)${name}/`];
   const compare = [...PLAIN_DIFF, "--ignore-submodules=all", base, "--", ...exactly];
   const diff =
@@ -160,7 +160,7 @@ async function readPaths(directory: string, paths: unknown): Promise<string[]> {
 /** With more names the command line would grow too long, and git too slow: then all files are listed. */
 const MAX_NAMED_FILES = 500;
 
-/** The changes of exactly these files: a name also matches what lies in a folder called so. */
+/** The changes of exactly these files. Git also lists what lies in a folder of the same name: that is left out. */
 async function changesOf(directory: string, base: string, paths: string[]): Promise<FileStatusEntry[]> {
   const wanted = new Set(paths);
   const changes = await listChanges(directory, base, paths.length > MAX_NAMED_FILES ? [] : paths);
@@ -220,7 +220,7 @@ async function commit(directory: string, message: string, paths: string[] | unde
   const environment = { GIT_INDEX_FILE: join(folder, "index"), GIT_LITERAL_PATHSPECS: "0" };
   const options = { environment, signal };
   try {
-    // Looked at only now, since the commit that was waited for has changed what there is to commit.
+    // The changes are read only now: an earlier commit, which this one has waited for, may have altered them.
     await changeIndex(directory, async (copy) => {
       const base = await baseOf(directory);
       const changes = await committable(directory, base, paths);
@@ -307,7 +307,7 @@ export function createChanges(hub: EventHub, watch: FolderWatch): Changes {
 
   const routes: Routes = {
     "GET /file/status": async ({ directory }) => {
-      // An empty list would say that nothing is changed.
+      // Fails when git can't tell: an empty list would say that nothing has changed.
       if (!(await hasRepository(directory))) return [];
       await watch.readBranch(directory);
       const changes = await listChanges(directory, await baseOf(directory));

@@ -1,7 +1,7 @@
 import { findChangedPlaces } from "@ostrel/protocol/lines";
 
 const CONTEXT_LINES = 3;
-/** Above this many pairs of lines a changed place counts as replaced. */
+/** A changed place with more pairs of lines than this is shown as replaced, without a search for common lines. */
 const MAX_COMPARED_PAIRS = 4_000_000;
 
 type Edit = { kind: " " | "-" | "+"; line: string };

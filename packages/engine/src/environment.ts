@@ -5,7 +5,7 @@ const PRIVATE_VARIABLES = [
   "ORVANE_OSTREL_UPDATE_TOKEN",
   "ORVANE_STANDIN_TEST",
   "ORVANE_RUNTIME_DEFAULTS",
-  // Started from within a git command, this program would take its repository for that of each folder.
+  // Git sets these for its commands. Started by one, this program would work on that command's repository everywhere.
   "GIT_DIR",
   "GIT_WORK_TREE",
   "GIT_COMMON_DIR",

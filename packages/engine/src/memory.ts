@@ -45,7 +45,7 @@ function textOfSession(session: Session): string {
 }
 
 export function memoryRoutes(store: Store, settings: Settings): Routes {
-  /** The finished conversations are what personal memory was made of. */
+  /** The finished conversations, as the sources of the personal memory. */
   function sources(): { session: Session; source: MemorySource }[] {
     return [...store.sessions.values()]
       .filter((session) => session.info.parentID === undefined && session.messages.length > 1)

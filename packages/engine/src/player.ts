@@ -48,7 +48,7 @@ export function createPlayer(parts: PlayerParts): Player {
     return turn.session.messages.findLast((message) => message.info.id === turn.reply.id);
   }
 
-  /** Text after a tool call belongs to the next message. */
+  /** Begins a new message for text that follows a tool call. */
   function openText(turn: Turn): void {
     if (entryOf(turn)?.parts.some((part) => part.type === "tool")) turn.nextReply();
   }
@@ -135,7 +135,7 @@ export function createPlayer(parts: PlayerParts): Player {
         metadata = { ...metadata, ...more };
         if (part.state.status === "running") running();
       });
-      // What waits below hears only of later stops.
+      // Checked here, since the steps below only notice a stop that comes later.
       signal.throwIfAborted();
       title = prepared.title;
       running();

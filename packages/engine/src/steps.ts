@@ -21,7 +21,7 @@ export type Step =
   | { retry: string; inMs: number }
   | { fail: MessageError }
   | { wait: number }
-  /** Any event; one of a session is about the turn's own, unless it names another. */
+  /** Sends any event. One about a session is about the turn's own, unless it names another. */
   | { emit: string; properties: object }
   /** Ends the program with a code, or by a signal. */
   | { exit: number | string };
@@ -40,7 +40,7 @@ export interface ToolStep {
   onlyAfterSuccess?: boolean;
 }
 
-/** With `timeoutMs` the agent works on, and the answer comes later. */
+/** A question to the user. With `timeoutMs` the agent doesn't wait: the answer comes later, as a message. */
 export interface QuestionStep {
   ask: SubQuestion[];
   timeoutMs?: number;
@@ -64,10 +64,10 @@ export interface WorkflowStep {
       steps: Step[];
       /** By default each node waits for the one before it, as `step-NUMBER`. */
       spec?: Partial<Omit<WorkflowAgentSpec, "kind">>;
-      /** Makes it an expansion; its steps are those of each child. */
+      /** Makes the node an expansion: each of its children plays the `steps`. */
       expand?: Omit<WorkflowExpandSpec, "id" | "title" | "kind">;
     }[];
-    /** What the run says about itself beside that. */
+    /** Further fields of the run's record. */
     run?: Partial<Pick<WorkflowRun, "deadline" | "replans" | "usage" | "workspaces">>;
   };
 }

@@ -49,7 +49,7 @@ export interface StoredRun {
   artifacts: WorkflowArtifact[];
   /** Commands that were carried out, so that none runs twice. */
   commands: string[];
-  /** What each node plays. */
+  /** The steps that each node of the run plays. */
   steps: Record<string, Step[]>;
   /** The message that tells the session of the result. */
   reportID?: string;
@@ -131,7 +131,7 @@ export function createStore(folder: string, hub: EventHub): Store {
     costs.set(session, performance.now() - started);
   }
 
-  /** A call that comes while a write waits is covered by that write. */
+  /** Writes the session. Calls that come before a waiting write begins share that write. */
   function save(session: Session): Promise<void> {
     const { id } = session.info;
     clearTimeout(timers.get(id));

@@ -95,7 +95,7 @@ export function createTasks({ store, hub, turns, requests }: TaskParts): Tasks {
           const child = store.create({ directory, projectID, parentID: parent.info.id, title });
           const task = { ...newTask(part, child, background), agent, description, ...described };
           parent.tasks.push(task);
-          // From its announcement on it may be sent to the background.
+          // As soon as the task is announced, the user may send it to the background.
           const promoted = new Promise<"promoted">((resolve) => promotions.set(task.id, () => resolve("promoted")));
           const metadata = { sessionId: child.info.id, taskId: task.id, model: user.model, ...described };
           report(metadata);

@@ -13,11 +13,11 @@ import { createID } from "./ids";
 const KEPT_OUTPUT_BYTES = 64 * 1024;
 const MAX_WAITING_BYTES = 1024 * 1024;
 const MAX_INPUT_BYTES = 4 * 1024 * 1024;
-/** Comes with the system and gives a command a real terminal. */
+/** The system's own program that runs a command in a real terminal. */
 const PROGRAM = "script";
 /** Begins with the name of the terminal's device, which resizing needs; it is never shown. Any shell understands this. */
 const COMMAND = 'echo device:; tty; exec "$SHELL" -i';
-/** The shell may warn of something before. */
+/** Not only at the beginning of the output: the shell may print a warning first. */
 const DEVICE_LINES = /^device:\r?\n(.*)\r?\n/m;
 
 interface Terminal {

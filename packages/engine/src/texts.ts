@@ -28,14 +28,14 @@ export async function readText(path: string): Promise<string | null> {
   return text;
 }
 
-/** What people write for the agent: a plain file of a sensible size, else nothing. */
+/** Reads a text that people write for the agent, such as instructions; nothing for a folder or too large a file. */
 export async function readNote(path: string): Promise<string | undefined> {
   const found = await stat(path).catch(() => undefined);
   if (!found?.isFile() || found.size > MAX_NOTE_BYTES) return undefined;
   return readFile(path, "utf8").catch(() => undefined);
 }
 
-/** The same for a project's file, which may be a link, but not to what lies outside. */
+/** Like `readNote`, for a file of a project: a link that leads out of the project isn't followed. */
 export function readProjectNote(directory: string, path: string): Promise<string | undefined> {
   return pathInside(directory, path).then(readNote, () => undefined);
 }

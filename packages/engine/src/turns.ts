@@ -63,18 +63,18 @@ interface Line {
 export interface Turns {
   /** Stores the prompt and lets it play after the turns before it. The same message again changes nothing. */
   accept(session: Session, prompt: Prompt): Promise<MessageInfo>;
-  /** The same for messages that the engine writes by itself. */
+  /** Like `accept`, for messages that the engine writes by itself. */
   post(session: Session, prompt: Prompt): void;
   /** Resolves when the session has nothing left to play. */
   settled(session: Session): Promise<void>;
-  /** Stops what plays; resolves when it has ended. */
+  /** Stops the running turn; resolves when it has ended. */
   abort(session: Session): Promise<void>;
   isBusy(session: Session): boolean;
   status(session: Session): SessionStatus;
   setStatus(session: Session, status: SessionStatus): void;
   /** Takes a prompt out of the line; false when its answer has begun. */
   withdraw(session: Session, messageID: string): boolean;
-  /** Stops what plays and drops what waits. */
+  /** Stops the running turn and drops the waiting prompts. */
   stop(session: Session): Promise<void>;
 }
 
@@ -133,7 +133,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     const position = messages.findLastIndex((message) => message.info.id === reply.id);
     const parts = messages[position]?.parts ?? [];
     for (const part of parts) if (closePart(part, now)) store.putPart(session, part);
-    // The reply before this one already counted what came before it.
+    // The last reply with a token count covers all messages before it: only later ones are added.
     const last = messages.findLastIndex(({ info }, index) => index < position && info.tokens !== undefined);
     const { input = 0, output = 0 } = messages[last]?.info.tokens ?? {};
     const added = messages.slice(last + 1, position).reduce((sum, message) => sum + tokensOf(message.parts), 0);

@@ -48,7 +48,7 @@ export interface Workflows {
   /** Shows that a node waits for the user, as long as this answer of its session is open. */
   showAsking<T>(session: Session, answer: Promise<T>): Promise<T>;
   routes: Routes;
-  /** For tests: streams bring any `event`, or `lose` the next snapshots. */
+  /** For tests: send any event into the streams, or leave out the next snapshots. */
   testRoutes: Routes;
 }
 

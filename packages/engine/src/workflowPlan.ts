@@ -18,7 +18,7 @@ export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return undefined; // the caller says what it needs instead
+    return undefined; // not JSON: the caller says what it needs
   }
 }
 

@@ -7,7 +7,7 @@ import { commandEnvironment } from "./environment";
 import { HttpError } from "./http";
 import { readNote } from "./texts";
 
-/** Outside git nothing tells which folders are only built or fetched. */
+/** Most files that are listed outside git, where nothing tells which folders hold builds or dependencies. */
 const MAX_FILES = 20_000;
 const MAX_GIT_OUTPUT_BYTES = 64 * 1024 * 1024;
 const MAX_REFUSAL_CHARACTERS = 320;
@@ -100,7 +100,7 @@ async function run(
     // is told.
     const introduction = said.indexOf("*** Please tell me who you are.");
     if (introduction >= 0) throw new HttpError(400, said.slice(introduction).replace(/\n\s+/g, "\n"));
-    // Else what follows the reason is advice.
+    // Otherwise only the reason is told: the lines after it are git's advice.
     const lines = said.split("\n");
     const reason = lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1);
     throw new HttpError(400, reason || "git can't be run here");

@@ -172,7 +172,7 @@ test("of two commits at once neither takes the other back", async () => {
   const commit = (name: string) =>
     engine.request("POST", "/experimental/git/commit", { directory, body: { message: name, paths: [name] } });
   const ends = await Promise.allSettled(names.map(commit));
-  // Where the first one takes more than 3 s, the second is refused, and nothing has happened.
+  // A commit that has to wait more than 3 s for the other one is refused, and its file stays uncommitted.
   const left = names.filter((_, at) => ends[at]?.status === "rejected");
   expect(left.length).toBeLessThan(2);
   expect(runGit(directory, "status", "--porcelain")).toBe(left.map((name) => ` M ${name}\n`).join(""));
@@ -369,7 +369,7 @@ test("in a repository of any size each file is found, and all can be committed a
   writeFileSync(join(directory, "just-made.txt"), "");
   await expect.poll(() => find("just-made")).toEqual(["just-made.txt"]);
 
-  // They were never written to the disk, so all of them count as deleted. No command line is long enough for the names.
+  // These files were never written to the disk, so all of them count as deleted. They are too many for a command line.
   const body = { message: "None", paths: names };
   await engine.request("POST", "/experimental/git/commit", { directory, body });
   expect(runGit(directory, "status", "--porcelain")).toBe("?? just-made.txt\n");

@@ -27,7 +27,7 @@ afterAll(() => engine.stop());
 async function lookAt(directory: string): Promise<void> {
   const paths = ["/project/current", "/vcs", "/file/status", "/file", "/find/file?query=a", "/experimental/worktree"];
   for (const path of ["a.txt", "new.txt", "inner"]) paths.push(`/file/diff?path=${path}`, `/file?path=${path}`);
-  // Whether a question has an answer here doesn't matter, only what it starts.
+  // The answers don't matter here, only the programs that the requests start.
   for (const path of paths) await engine.fetch("GET", path, { directory }).then((response) => response.text());
 }
 

@@ -114,7 +114,7 @@ test("told to end, it ends with all that it started", async () => {
   const pid = Number(await readFile(join(directory, "pid"), "utf8"));
   await engine.stop();
   expect(engine.process.exitCode).toBe(0);
-  // Gone, or only waiting to be noticed by its parent.
+  // No such process, or a zombie that its parent hasn't collected yet.
   const state = () => spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" }).stdout.trim();
   await expect.poll(state).toMatch(/^(Z.*)?$/);
   expect(engine.output()).toBe(`listening on ${engine.url}\n`);

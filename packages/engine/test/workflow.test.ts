@@ -133,7 +133,7 @@ test("an expansion makes a step for each entry of a result, and results come wit
     const artifact = await engine.request("GET", `/workflow/${runID}/artifact/${artifactID}`);
     return validateWorkflowArtifact(artifact, runID, artifactID).metadata;
   });
-  // Both write the same text: for the second one the file may have it already.
+  // Both steps write the same text, so perhaps only one of them changes the file.
   expect(await Promise.all(results)).toContainEqual(
     expect.objectContaining({
       changedFiles: ["a.txt"],

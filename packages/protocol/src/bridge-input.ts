@@ -179,7 +179,7 @@ export function attachmentInspectionInput(value: unknown): AttachmentInspectionI
   };
 }
 
-/** The host says "invalid workspace file paths", the bridge adds "input": each passes its own words. */
+/** Checks a list of workspace files. `refusal` is the error's text, which differs between host and bridge. */
 export function workspaceFilePaths(value: unknown, refusal: string): { readonly paths: readonly string[] } {
   const paths = isPlainRecord(value) ? value["paths"] : undefined;
   if (!Array.isArray(paths) || paths.length > 100) return refuse(refusal);

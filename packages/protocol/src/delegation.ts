@@ -110,7 +110,7 @@ export function hasDelegationOverrides(
   const overrides = (selection: DelegationPreference | undefined) => {
     if (selection?.model && selection.model.mode !== "legacy") return true;
     if (selection?.reasoning?.mode === "fixed") return true;
-    // The parent's effort under a parent that has none changes nothing.
+    // Taking over the parent's effort changes nothing if the parent has none.
     return selection?.reasoning?.mode === "parent" && (!parent || Boolean(parent.variant));
   };
   if (target) return overrides(resolveDelegationSelection(preferences, target));

@@ -62,7 +62,7 @@ export const KNOWLEDGE_WORKSPACE_CODES = [
 ] as const;
 export type KnowledgeWorkspaceCode = (typeof KNOWLEDGE_WORKSPACE_CODES)[number];
 
-/** Whom the knowledge service knows by the token. */
+/** The user that a token belongs to, as the knowledge service reports it. */
 export interface KnowledgeActor {
   readonly id: string;
   readonly username?: string;
@@ -122,7 +122,7 @@ export interface KnowledgeProjectList extends KnowledgeProfile {
   readonly summary: KnowledgeAccountSummary;
   readonly projects: readonly KnowledgeProject[];
   readonly accountVersion: number;
-  /** A remembered list: the service couldn't be asked. */
+  /** True for an earlier list, shown because the service couldn't be asked. */
   readonly cached?: boolean;
 }
 

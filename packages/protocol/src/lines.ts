@@ -39,7 +39,7 @@ interface LinePair {
 /** Lines that occur once on both sides: as many as come in the same order. */
 function pairUniqueLines(a: Lines, b: Lines, { oldFrom, oldTo, newFrom, newTo }: LineChange): LinePair["places"][] {
   const newPlaces = findUniqueLines(b, newFrom, newTo);
-  /** Of the sequences of each length the one that ends first. */
+  /** For each length the sequence that ends first. */
   const sequences: LinePair[] = [];
   for (const [line, oldPlace] of findUniqueLines(a, oldFrom, oldTo, newPlaces)) {
     const newPlace = newPlaces.get(line) ?? REPEATED;

@@ -34,7 +34,7 @@ export const SEMVER =
 export const STABLE_SEMVER = /^(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)(?:\+[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?$/;
 export const UPDATE_ERROR_CODE = /^[A-Z0-9_-]{1,80}$/;
 export const RELEASE_NOTES_MAX_LENGTH = 4000;
-/** Tab, line feed and carriage return are allowed. */
+/** Control characters that release notes may not hold. Tab, line feed and carriage return are allowed. */
 export const UNSAFE_RELEASE_NOTES_CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
 const ERROR_MESSAGE_MAX_LENGTH = 120;

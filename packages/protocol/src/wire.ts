@@ -12,7 +12,7 @@ export function decodeDirectoryHeader(value: string): string {
   try {
     return decodeURIComponent(value);
   } catch {
-    // A relative name with a stray percent sign was never encoded.
+    // Never encoded: a relative path with a percent sign of its own.
     return value;
   }
 }

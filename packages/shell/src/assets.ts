@@ -1,7 +1,7 @@
 import { dirname, isAbsolute, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
-/** A page of the application reads the files beside its document and below, and no others. Both are addresses. */
+/** True for a file beside the document or below it: a page of the application reads no others. Both are addresses. */
 export function isAssetOf(document: string, address: string): boolean {
   if (!document.startsWith("file:")) return false;
   try {

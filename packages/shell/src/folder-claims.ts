@@ -37,12 +37,14 @@ export async function claimFolder(
     const answer = await tellOwner(folder);
     if (answer === "told") return null;
     if (answer === "leaving") await new Promise((resolve) => setTimeout(resolve, LEAVING_RETRY_MS));
-    // Left behind by a process that was killed, unless another launch has its own there by now.
+    // Removes the socket of a process that was killed, unless another launch has made its own there meanwhile.
     else if (madeAt(path) === found) rmSync(path, { force: true });
   }
 }
 
-/** Looking at a pipe of Windows would count as a call; it goes with its process anyway. */
+/**
+ * When the socket was made. Not read on Windows: looking at a pipe would connect to it, and it ends with its process.
+ */
 function madeAt(path: string): bigint | undefined {
   return process.platform === "win32" ? undefined : lstatSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 }
@@ -56,7 +58,7 @@ export function tellOwner(folder: string): Promise<string | null> {
       resolve(String(answer));
     });
     socket.once("error", () => resolve(null));
-    // It took the call but is too busy to answer: it runs all the same.
+    // The owner took the connection but is too busy to answer: it runs, so it counts as told.
     socket.setTimeout(ANSWER_WAIT_MS, () => {
       socket.destroy();
       resolve("told");

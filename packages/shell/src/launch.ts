@@ -55,11 +55,11 @@ function findHome(env: NodeJS.ProcessEnv): Machine["home"] {
   return inElectron ? "electron" : "browser";
 }
 
-/** Either a program may make namespaces of its own, or Electron's helper runs as root. */
+/** True if any program may make namespaces of its own, or if Electron's helper runs as root. */
 function canSandbox(helper: string): boolean {
   const file = statSync(helper, { throwIfNoEntry: false });
   if (file?.uid === 0 && file.mode & SET_USER_ID) return true;
-  // Ubuntu may allow it to `unshare`, and yet to no program that it doesn't know.
+  // Ubuntu may allow namespaces to `unshare`, but not to programs that it doesn't know, such as Electron.
   if (existsSync(UBUNTU_RULE) && readFileSync(UBUNTU_RULE, "utf8").trim() === "1") return false;
   const unshare = findOnPath("unshare");
   return unshare !== null && spawnSync(unshare, ["-Ur", "true"], { stdio: "ignore" }).status === 0;

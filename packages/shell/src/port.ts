@@ -22,7 +22,7 @@ export interface Shell {
   readonly system: System;
   /** Absent: this machine has no dialogs */
   readonly dialogs?: Dialogs;
-  /** Absent: nobody would see them. Read it only with something to show: some systems then ask the user */
+  /** Absent: the desktop shows none. Read it only before showing one: some systems then ask the user for permission */
   readonly notifications?: Notifications | undefined;
   /** Only on Windows */
   readonly tray?: (options: { icon: string; tip: string; click(): void }) => Tray;
@@ -47,7 +47,7 @@ export interface App extends Events<AppEvents> {
   setName(name: string): void;
   /** False: another instance runs and has been told */
   lock(onSecondLaunch: () => void): Promise<boolean>;
-  /** Before ready(): finds storage for the pages that no other run uses. Absent: each window's opening does */
+  /** Before ready(): reserves storage for the pages that no other run uses. Absent: opening a window does that */
   takeProfile?(): Promise<void>;
   /** Rejects when there is no browser to run in */
   ready(): Promise<void>;
@@ -143,7 +143,7 @@ export interface WindowState {
 /** What only windows of macOS and Windows have */
 export interface Chrome {
   readonly materials: readonly ("vibrancy" | "acrylic")[];
-  /** May throw, as all of these may */
+  /** Throws when the system refuses, as the other members may */
   setMaterial(material: "vibrancy" | "acrylic" | "none"): void;
   background: string;
   buttons: Point | null;

@@ -93,7 +93,7 @@ export const lonelyCases: Cases = {
       const responsive = next(page, "responsive");
       // The page hangs in a synchronous request until `site.release()`, without any load for the machine.
       const stuck = page.run(`const r = new XMLHttpRequest(); r.open("GET", "${site.url}/held", false); r.send(); 1`);
-      // Electron notices by input that isn't taken.
+      // Electron notices that a page hangs only when the page doesn't take an input.
       page.press({ type: "keyDown", keyCode: "a", modifiers: [] });
       await hung;
       site.release();
@@ -499,7 +499,7 @@ export const cases: Cases = {
     assert.ok(Array.isArray(own));
     assert.deepEqual(own.slice(0, 6), ["fetch", "request", "frame", "script", "style sheet", "picture on a canvas"]);
     assert.deepEqual(await readFrom(tools.folder), []);
-    // Nor does it help to pretend that the document lies elsewhere.
+    // Changing the document's address with `history.replaceState` doesn't open other files either.
     await page.run(`try { history.replaceState(null, "", "../index.html") } catch {} 1`);
     assert.equal(
       await page.run(`fetch("${pathToFileURL(tools.folder).href}/a.js").then(() => true, () => false)`),
@@ -525,7 +525,7 @@ export const cases: Cases = {
         attached.push(guest);
         guest.guard({ navigate: ({ url }) => url.startsWith("http"), open: (url) => void wishes.push(url) });
       });
-      // One of a partition that isn't wanted here, and one that goes before it is there: neither is ever attached.
+      // One guest of an unwanted partition, and one whose element is removed at once: neither is ever attached.
       await window.page.run(`for (const partition of ["other", "${partition}"]) {
         const element = document.createElement("${GUEST_TAG}");
         element.setAttribute("partition", partition); element.src = "${site.url}/unwanted"; document.body.append(element);

@@ -188,7 +188,7 @@ test("a click of the agent waits until the user has chosen the word that is bein
     endComposing();
     vi.advanceTimersByTime(1);
     await Promise.all(clicks);
-    // The composing counts as over, also when no `compositionend` has come.
+    // A word that was being composed counts as finished, even without a `compositionend`.
     site.hasMenuOpen = false;
     await agentClicks();
     expect(site.hasMenuOpen).toBe(true);

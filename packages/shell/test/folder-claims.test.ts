@@ -6,7 +6,7 @@ import { claimFolder } from "../src/folder-claims";
 
 it("gives a killed run's folder to one of several launches at the same moment", async () => {
   const folder = mkdtempSync(join(tmpdir(), "ostrel-test-"));
-  writeFileSync(join(folder, "instance.sock"), ""); // nobody answers there
+  writeFileSync(join(folder, "instance.sock"), ""); // left behind: no process answers there
   const claims = await Promise.all(Array.from({ length: 4 }, () => claimFolder(folder)));
   const owners = claims.filter((claim) => claim !== null);
   for (const owner of owners) owner.close();

@@ -34,7 +34,7 @@ function processesBelow(parent: number): Map<number, string> {
 }
 const isGone = (pid: number) => {
   try {
-    // One that has ended but that nobody has asked about yet counts as gone.
+    // A zombie, which its parent hasn't collected yet, counts as gone.
     return /^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
   } catch {
     return true;

@@ -15,7 +15,7 @@ vi.mock("node:fs/promises", async (load) => {
 
 it("waits until the last run's browser has gone, which gives up its lock before its storage", async () => {
   const profile = mkdtempSync(join(tmpdir(), "ostrel-test-"));
-  const last = spawn("cat"); // until its input ends
+  const last = spawn("cat"); // runs until its input ends
   try {
     const lock = join(profile, "SingletonLock");
     symlinkSync(`host-${last.pid}`, lock);

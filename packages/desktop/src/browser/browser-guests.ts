@@ -94,7 +94,9 @@ export function createBrowserGuests(parts: {
   function confineGuest(window: Window, guest: Guest): void {
     const ownerID = window.page.id;
     controller.attach(ownerID, guest);
-    /** A new conversation has no session yet, and neither have its tabs. */
+    /**
+     * True while the tab's conversation is on screen. A new conversation has no session yet, and neither have its tabs.
+     */
     const isOfSession = () => (tabs.bindingOf(guest.id)?.sessionID ?? null) === tabs.sessionNow(ownerID);
     contextMenus.install({
       window,

@@ -179,7 +179,7 @@ export function createBrowserMcpIntegration(parts: {
       unsupported: () => browserMcpReadiness.unsupported(),
     },
 
-    /** A page has got the engine's address. */
+    /** Called when a page has got the engine's address: checks whether the engine reaches the browser's server. */
     serverRecordGiven(): void {
       if (parts.ownedEngine() && browserMcpReadiness.getSnapshot().status === "preparing") verifyInBackground();
     },

@@ -92,7 +92,7 @@ async function reconnect({ engine, directory, name }: BrowserMcpCheck): Promise<
     const response = await engineFetch(engine, route, { method: "POST", directory, timeoutMs: CHECK_TIMEOUT_MS });
     await response.body?.cancel();
   } catch {
-    // The check that follows shows whether the engine is connected.
+    // A failure doesn't matter: the status check that follows shows whether the engine is connected.
   }
 }
 

@@ -112,7 +112,7 @@ export function createBrowserTabs(parts: {
   function unregister(ownerID: number, value: unknown) {
     const input = unregistrationInput(value);
     const { browserID, guestID, sessionID } = input;
-    // A page's clean-up may come after a newer guest or another session has taken the tab.
+    // Ignored when another session has taken the tab meanwhile: a page may clean up late.
     if (browserSessionByID.get(keyOf(ownerID, browserID)) !== sessionID) return { ok: true, removed: false };
     const answer = controller.unregister(ownerID, input);
     if (answer.removed) {

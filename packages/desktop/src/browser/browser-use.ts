@@ -95,7 +95,7 @@ export function createBrowserUseController(parts: {
 
     async use(ownerID, input, isCurrent) {
       const guest = guestOf(ownerID, input.browserID);
-      // Before the pages hear of it: they show where a tab is going.
+      // Checked before the pages hear of the action, since they show the address that a tab is going to.
       if (input.action === "navigate" && !isGuestAddress(input.url)) throw new Error("invalid browser URL");
       const request = requestFacts(input);
       onActivity(ownerID, { request, phase: "start" });

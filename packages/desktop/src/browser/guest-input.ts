@@ -57,7 +57,7 @@ const MAC_EDITING_COMMANDS: Readonly<Record<string, string>> = {
   z: "undo",
 };
 
-/** The names come from outside, and "constructor" is no key. */
+/** Finds own entries only: a name from outside may be "constructor". */
 function entryOf<T>(table: Readonly<Record<string, T>>, name: string): T | undefined {
   return Object.hasOwn(table, name) ? table[name] : undefined;
 }

@@ -27,7 +27,7 @@ export function createCloudHandlers(parts: {
   const directoryOf = (input: unknown) => (isPlainRecord(input) ? input["directory"] : undefined);
 
   return {
-    /** Behind the main-frame gate. */
+    /** Handlers of the gate "main-frame" (see `ipc/router.ts`). */
     mainFrame: {
       async cloudTaskOperation({ sender }: PageRequest, input: unknown): Promise<CloudReply> {
         const owner = takeOwnership({ trust, bindings }, sender);

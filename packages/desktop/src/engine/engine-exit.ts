@@ -53,7 +53,7 @@ export function classifyEngineExit(facts: {
   const signal = facts.signal || null;
   const logTail = (facts.logTail ?? "").slice(-ENGINE_LOG_TAIL_BYTES);
   const summary = facts.error?.message || `退出码 ${code ?? "未知"}${signal ? `，信号 ${signal}` : ""}`;
-  // SIGKILL is taken for the system's out-of-memory killer: an engine that the host has killed isn't classified here.
+  // SIGKILL counts as the system's out-of-memory killer: for engines that the host kills, this function isn't called.
   const oom = OUT_OF_MEMORY.test(logTail) || (signal === "SIGKILL" && code === null);
   return { code, signal, oom, reason: oom ? `疑似内存耗尽（${summary}）` : summary, logTail };
 }

@@ -88,7 +88,7 @@ export function createEngineHost(parts: {
   const stopOwnedEngine = (child: ChildProcess | null = state.engine): Promise<void> => {
     if (!child || !ownership.isOwned(child)) return Promise.resolve();
     stopRequested.add(child);
-    // An engine that outlived its stop is watched again.
+    // If the engine has survived the stop, its exit counts as a crash again.
     return shutdown.stopOwnedEngine(child).finally(() => stopRequested.delete(child));
   };
 

@@ -176,7 +176,7 @@ function resolveNativeEngineExecutable(executable: string, options: LaunchOption
     if (![".cmd", ".bat", ".ps1"].includes(path.extname(real).toLowerCase())) {
       const prefix = probes.readPrefixSync(real, 4);
       if (isNativeExecutablePrefix(prefix)) return real;
-      if (prefix[0] !== 0x23 || prefix[1] !== 0x21) return null; // no "#!" script either
+      if (prefix[0] !== 0x23 || prefix[1] !== 0x21) return null; // neither a native program nor a "#!" script
     }
   } catch {
     return null;

@@ -55,8 +55,7 @@ export function createEngineRecovery(parts: {
       maxAttempts: ENGINE_RESTART_MAX_ATTEMPTS,
     } as const;
     if (cancelRestart) {
-      // A page has started an engine before this restart was due, and that one has ended, too. The restart stays
-      // planned.
+      // A restart is planned already: a page had started an engine before it was due, and that one has ended, too.
       onState({ ...restarting, attempt: attempts });
       return;
     }

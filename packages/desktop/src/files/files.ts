@@ -62,7 +62,7 @@ export function createFileServices(parts: FileServicesParts) {
     sessionAttachments,
     resolveLocalAttachmentOpenPath,
     workspaceHtmlPreviewServer: htmlPreview,
-    /** All behind the window gate. */
+    /** Handlers of the gate "window" (see `ipc/router.ts`). */
     handlers: {
       ...createFileDialogs({ shell, bindings, grants }),
       ...reading,

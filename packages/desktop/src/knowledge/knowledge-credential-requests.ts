@@ -6,7 +6,7 @@ export async function afterCredentialWork<T>(
   operation: () => Promise<T>,
   signal?: AbortSignal,
 ): Promise<T> {
-  await previous.catch(() => {}); // that failure belongs to its own caller
+  await previous.catch(() => {}); // the earlier caller gets this failure
   if (signal?.aborted) throw new KnowledgeError("cancelled", "Cancelled");
   return operation();
 }

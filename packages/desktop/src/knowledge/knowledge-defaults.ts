@@ -96,9 +96,9 @@ export function createKnowledgeDefaults({ directory }: { readonly directory: str
     try {
       state = text ? parseState(text.toString("utf8")) : undefined;
     } catch {
-      // A damaged file holds nothing that can't be chosen again.
+      // The file is damaged: the user can choose the account and the projects again.
     }
-    // After a damaged file the count begins at a number that no page can still hold from before.
+    // After a damaged file the version starts at the present time: pages may still hold the smaller ones from before.
     return state ?? { accountVersion: text ? Date.now() : 0, sessions: new Map() };
   };
   const read = async () => {

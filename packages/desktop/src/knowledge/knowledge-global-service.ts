@@ -37,7 +37,7 @@ const STORE_MESSAGE = "共享凭据存储暂不可用，请检查系统安全存
 const TOKEN_MESSAGE = "知识库当前不可用，请在设置中检查个人令牌";
 const TIMEOUT_MESSAGE = "读取超时，请稍后重试。";
 
-/** The user's texts for the engine's error codes. The pages have their English. */
+/** Chinese messages for the engine's error codes. The pages have the English ones. */
 const MESSAGES: Readonly<Record<string, string>> = {
   credential_missing: "请先在设置中保存知识库个人令牌",
   credential_invalid: TOKEN_MESSAGE,
@@ -122,7 +122,7 @@ export function createKnowledgeGlobalService(parts: {
   readonly now?: () => number;
 }) {
   const { cli, defaults, broadcast, now = Date.now } = parts;
-  /** Shown again, marked as remembered, while the knowledge service can't be reached. */
+  /** The last project list of each window, shown while the knowledge service can't be reached. */
   const lastLists = new Map<number, KnowledgeProjectList>();
   const readOnce = singleFlight<string, KnowledgeConfiguration>();
 

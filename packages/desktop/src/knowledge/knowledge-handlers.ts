@@ -120,7 +120,7 @@ export function createKnowledgeHandlers(parts: {
       });
 
   return {
-    /** Behind the window gate. `knowledge` itself also refuses inner frames. */
+    /** Handlers of the gate "window" (see `ipc/router.ts`). `knowledge` itself also refuses inner frames. */
     windowHandlers: {
       async knowledge({ sender, window }: PageRequest, input: unknown): Promise<KnowledgeServiceReply> {
         if (!sender.mainFrame || sender.page.id !== window.page.id) {

@@ -2,7 +2,7 @@ import { isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { parseDirectory } from "../util/paths";
 import { KnowledgeError } from "./knowledge-error";
 
-/** Reads by views and at the beginning of each prompt. They exclude no other request, and none excludes them. */
+/** Reads by views and at the beginning of each prompt: they may run beside any other request. */
 const FREE_ACTIONS = new Set<unknown>(["account-summary", "publication-status", "session-status"]);
 /** Steps of the send path: each conversation has its own, so that no prompt waits for another one's. */
 const SEND_ACTIONS = new Set<unknown>(["session-link", "prepare-context"]);

@@ -58,7 +58,7 @@ export function createKnowledgeWiring(parts: {
     workspaceStatus: (...values) => readKnowledge(() => getKnowledgeCli().workspaceStatus(...values)),
     browse: (...values) => readKnowledge(() => getKnowledgeCli().browse(...values)),
     publication: (...values) => readKnowledge(() => getKnowledgeCli().publication(...values)),
-    // Connecting is a write itself: waiting for the chain that holds it would never end.
+    // Runs at once: it is part of a write, and would wait for itself in the chain of writes.
     connect: async (...values) => getKnowledgeCli().connect(...values),
   };
   const knowledgeService = createKnowledgeGlobalService({
@@ -96,7 +96,7 @@ export function createKnowledgeWiring(parts: {
       await knowledgeCli?.dispose();
       knowledgeCli = null;
     },
-    /** An update wasn't installed after all, and the application goes on. */
+    /** Called when an update wasn't installed after all, and the application goes on. */
     resumeKnowledgeCli() {
       knowledgeStopping = false;
     },

@@ -165,7 +165,7 @@ describe("an update that the installer refuses", () => {
   async function downloaded(folder: string) {
     vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
     vi.stubEnv("OSTREL_FULL_OTA_BASE_URL", "https://feed.test");
-    // On a slow machine the first check of the application's own would come meanwhile, and forget the download.
+    // Prevents the automatic check: on a slow machine it would come in the middle of this test and forget the download.
     const { after } = quietTimers;
     vi.spyOn(quietTimers, "after").mockImplementation((delayMs, callback) =>
       delayMs === 5_000 ? () => {} : after(delayMs, callback),
@@ -198,7 +198,7 @@ describe("an update that the installer refuses", () => {
     expect(await ask("getServer")).toMatchObject({ directory: "/space/here" });
     expect(await ask("knowledgeCredential", { action: "status" })).toMatchObject({ error: { code: "unsupported" } });
     window.close();
-    expect([window.alive, window.state.visible]).toEqual([true, false]); // it comes back from the dock
+    expect([window.alive, window.state.visible]).toEqual([true, false]); // hidden, not closed
     await ask("installUpdate");
     expect(updater.calls).toEqual(["check", "download", "install", "install"]);
     expect(await ask("getVersion")).toMatchObject({ engineOwned: false });

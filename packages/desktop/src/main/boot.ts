@@ -13,7 +13,7 @@ import { createHost, type Host } from "./host";
 import { installLifecycle, type SecondLaunches } from "./lifecycle";
 import { failStart } from "./start-failure";
 
-/** More than the pages' storage needs to open */
+/** Free space without which the application doesn't start: more than the pages' storage needs to open. */
 const NEEDED_BYTES = 8 * 2 ** 20;
 
 /** How long a failed start waits until its report has been sent. */
@@ -85,7 +85,7 @@ async function boot(host: Host, launches: SecondLaunches): Promise<void> {
   void host.diagnostics.open().start(); // first, so that a failure of what follows is recorded
   if (process.platform === "win32") shell.app.setUserModelId?.("ai.orvane.ostrel");
 
-  // Before the first window, so that its page finds every handler.
+  // The handlers are registered before the first window opens, so that its page finds all of them.
   registerIpc(shell.messages, host.trust, createChannels(host));
 
   await updates.connect();

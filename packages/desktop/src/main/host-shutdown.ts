@@ -72,7 +72,7 @@ export function createHostShutdown(parts: {
     },
     recoverFromFailedInstall() {
       const wasHandedOver = coordinator.resetFailedInstall();
-      // The user had quit the application, too, which it does all the same.
+      // The user has also asked to quit, so the application quits although the install has failed.
       if (flags.isQuitting) {
         shell.app.quit();
         return;

@@ -60,7 +60,7 @@ export function createHost(options: HostOptions, bridgeEnvironment: () => Bridge
     version,
     ownedEngine() {
       const { engineOwned, engineUrl: url, engineVersion, enginePassword: password } = engine.state;
-      // An engine whose version is known has answered a request.
+      // The version is known only when the engine has answered a request, so it is ready then.
       return engineOwned && url !== null && engineVersion !== null ? { url, password } : null;
     },
     isEngineOwned: () => engine.state.engineOwned,

@@ -13,7 +13,10 @@ export function installLifecycle(host: Host, launches: SecondLaunches): void {
   const { coordinator, emergencyStop } = shutdown;
 
   let isRelaunching = false;
-  /** Opened again while it quits, the application starts anew afterwards: a window of this run would close at once. */
+  /**
+   * The user has opened the application while it quits: it starts again afterwards, since a new window would close at
+   * once.
+   */
   const relaunchOnce = () => {
     if (!isRelaunching) app.relaunch();
     isRelaunching = true;

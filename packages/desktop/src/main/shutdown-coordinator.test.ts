@@ -53,7 +53,7 @@ it("turns a quit into an install that comes meanwhile", async () => {
   await settle();
   await Promise.all([quit, install]);
   expect(calls).toEqual(["clean up", "install false true"]);
-  // The installer refuses: nothing is cleaned up twice.
+  // When the installer has refused, the next install doesn't clean up again.
   expect(coordinator.resetFailedInstall()).toBe(true);
   expect(coordinator.resetFailedInstall()).toBe(false);
   await coordinator.installUpdate();

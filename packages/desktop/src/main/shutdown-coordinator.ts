@@ -19,7 +19,7 @@ export function createShutdownCoordinator(parts: {
   readonly hasOwnedEngine: () => boolean;
   /** The clean-up. */
   readonly stopOwnedEngine: () => Promise<void>;
-  /** Something that a finished clean-up had stopped runs again, as the engine may after a failed install. */
+  /** True when something runs again that a finished clean-up had stopped, such as the engine after a failed install. */
   readonly isRunningAgain?: () => boolean;
   readonly quit: () => void;
   readonly quitAndInstall: (silent: boolean, runAfter: boolean) => void;
@@ -49,7 +49,7 @@ export function createShutdownCoordinator(parts: {
     }
     if (terminalExecuted) return;
     terminalExecuted = true;
-    // Read only now: an install may have joined a quit while it cleaned up.
+    // The intent is read after the clean-up, since an install may have joined a quit meanwhile.
     if (terminalIntent === "install") parts.quitAndInstall(installSilently, true);
     else parts.quit();
   };

@@ -120,7 +120,7 @@ export function createContextMenuController(parts: {
         );
         menu = shell.menus.build(items);
         menu.popup(window, place).then(
-          // Some platforms report the closing before the chosen item.
+          // Settled one task later: some platforms report that the menu has closed before they report the chosen item.
           () => timers.after(0, () => !isChosen && settle(CANCELLED)),
           () => settle({ action: "error", message: MENU_TEXTS.menuFailed }),
         );

@@ -237,7 +237,10 @@ export function createOpenWith(parts: OpenWithParts) {
   }
 
   return {
-    /** All behind the window gate; the ones for the session on screen ask for the main frame themselves. */
+    /**
+     * Handlers of the gate "window" (see `ipc/router.ts`); those for the session on screen also check for the main
+     * frame.
+     */
     handlers: {
       getWorkspaceOpenTarget: ({ sender }: PageRequest) => menus.workspaceOpenTarget(bindings.dirForEvent(sender)),
       async openWorkspaceDirectory({ sender }: PageRequest): Promise<boolean> {

@@ -27,7 +27,7 @@ export const thisMachine: MachineProbes = {
   run: runTool,
 };
 
-/** Joins as the probed machine does. */
+/** Joins paths by the rules of this platform, which in tests isn't the one that they run on. */
 export function joinOn(platform: string, ...segments: readonly string[]): string {
   return (platform === "win32" ? path.win32 : path.posix).join(...segments);
 }

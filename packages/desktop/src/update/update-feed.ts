@@ -36,12 +36,12 @@ export function configureFullAppUpdater(updater: Updater, env: Environment): voi
     updater.setFeedURL({ provider: "generic", url, ...(channel && { channel }) });
   }
   if (channel) updater.channel = channel;
-  updater.allowDowngrade = false; // a new channel switches it on
+  updater.allowDowngrade = false; // setting `channel` switches it on
 }
 
 /**
- * The public feed that every check starts with. A beta installer brings the beta feed with it: its public sibling
- * takes that place.
+ * The public feed that every check starts with. An installed beta names the beta feed in its file: then the public feed
+ * beside that one is used.
  */
 export async function readStableUpdateFeed(file: string, env: Environment): Promise<StableFeed> {
   const { feedURL, feedChannel } = readUpdateSettings(env);

@@ -95,12 +95,12 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
   function invalidate(): void {
     generation += 1;
     question?.abort(authorizationError("UPDATER_CONTEXT_CHANGED"));
-    // Where nothing can be updated, nothing was authorized either.
+    // Where updates are unsupported, there is no authorization to end.
     if (state.status === "unsupported") return;
     try {
       token?.cancel();
     } catch {
-      // The download ends all the same: its requests are refused from now on.
+      // The download ends even if it can't be cancelled: its requests are refused from now on.
     }
     token = undefined;
     controller?.dispose();
@@ -152,13 +152,13 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     }
   }
 
-  /** Another account has signed in, which hasn't chosen beta updates. */
+  /** Switches beta updates off when another account has signed in, which hasn't chosen them. */
   async function forgetAccount(): Promise<void> {
     enabled = false;
     account = undefined;
     invalidate();
     publishBeta({ enabled: false, status: "unknown", eligible: false });
-    // If it can't be stored, the next start finds the other account again.
+    // If this can't be stored, the next start reads the old choice and notices the other account again.
     await parts.saveEnabled(false).catch(() => {});
   }
 
@@ -220,7 +220,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
         updater.setFeedURL({ provider: "generic", url, channel: "beta", useMultipleRangeRequest: false });
         updater.channel = "beta";
         updater.allowPrerelease = true;
-        updater.allowDowngrade = false; // a new channel switches it on
+        updater.allowDowngrade = false; // setting `channel` switches it on
       }
     }
     // A differential download would also need files of older releases, and the ticket doesn't cover them.
@@ -307,7 +307,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
 
   async function run(kind: NonNullable<typeof operation>, work: (owner: UpdateOwner) => Promise<unknown>) {
     if (isDisposed) throw authorizationError("UPDATER_DISPOSED");
-    // Work of an old controller may still run: two never use the updater at once.
+    // The updater serves one operation at a time, and one of an old controller may still run.
     if (operation || nativeWork || isChanging) throw authorizationError("UPDATER_CONFLICT");
     operation = kind;
     try {

@@ -23,7 +23,7 @@ export function createUpdaterIpc(parts: {
   return {
     broadcast: (state: unknown) => trust.broadcast(CHANNELS.onUpdateState, sanitizeUpdateState(state)),
     broadcastBeta: (state: unknown) => trust.broadcast(CHANNELS.onUpdateBetaState, sanitizeBetaState(state)),
-    /** All behind the window gate. */
+    /** Handlers of the gate "window" (see `ipc/router.ts`). */
     handlers: {
       getUpdateState: (): UpdateState => sanitizeUpdateState(owner().getState()),
       async checkForUpdate(): Promise<void> {

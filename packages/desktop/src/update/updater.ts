@@ -25,7 +25,7 @@ const CANCEL_TIMEOUT_MS = 10_000;
 /** One thing that the updater does. */
 interface Task {
   isRunning: boolean;
-  /** A second request for the same waits for this one. */
+  /** A second request for the same operation waits for this promise. */
   ending: Promise<unknown>;
 }
 
@@ -39,7 +39,7 @@ interface Download extends Task {
   readonly token: CancelToken | undefined;
   isCancelled: boolean;
   hasFailed: boolean;
-  /** Ends with the transfer itself, good or bad, however long the controller waits for it. */
+  /** Settles when the transfer has really ended, even if the controller waits for it no longer. */
   transfer: Promise<unknown>;
 }
 
@@ -49,7 +49,7 @@ interface Install extends Task {
   hasFailed: boolean;
 }
 
-/** What the updater does now, or did last: how that ended says what may follow. */
+/** What the updater does now, or did last: what may follow depends on how that ended. */
 type Work = { readonly kind: "none"; readonly isRunning: false } | Check | Download | Install;
 
 const NO_WORK: Work = { kind: "none", isRunning: false };
@@ -103,7 +103,7 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
   let work: Work = NO_WORK;
   /** The update that was found last, and the token that came with it. */
   let found: { readonly update: FoundUpdate; readonly token?: CancelToken | undefined } | undefined;
-  /** From the first download on, only what this controller has asked for counts as downloaded. */
+  /** Set by the first download: from then on only downloads that this controller has started are announced. */
   let hasDownloaded = false;
   /** A failed check may still run inside the updater; what it reports later counts no more. */
   let abandonedCheckEvents = false;
@@ -124,7 +124,7 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
     try {
       parts.logger(error, operation);
     } catch {
-      // as above
+      // A logger's fault must not stop an update either.
     }
   }
 
@@ -209,7 +209,7 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
       }
       throw updaterError(isLate ? "UPDATER_DOWNLOAD_TIMEOUT" : "UPDATER_DOWNLOAD_FAILED");
     } finally {
-      // A cancelled transfer keeps its place until it has stopped: two must never run at once.
+      // A cancelled transfer counts as running until it has stopped: two must never run at once.
       if (!mine.isCancelled) mine.isRunning = false;
     }
   }

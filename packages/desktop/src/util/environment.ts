@@ -52,7 +52,7 @@ export function adoptsAnyEngineVersion(env: Environment = process.env): boolean 
   return env.OSTREL_ADOPT_ANY_ENGINE_VERSION === "1";
 }
 
-/** The next run inherits this environment and starts an engine of its own. */
+/** Makes the next run, which inherits this environment, start an engine of its own. */
 export function forceOwnedEngineNextRun(env: NodeJS.ProcessEnv = process.env): void {
   env.OSTREL_FORCE_OWNED_ENGINE = "1";
 }

@@ -27,7 +27,7 @@ export async function writeFileAtomic(file: string, data: string | Uint8Array): 
 
 export interface FileContent {
   readonly content: Buffer;
-  /** These two identify the file: another one can take its name. */
+  /** Device and inode identify the file, since another one can take its name. */
   readonly dev: bigint;
   readonly ino: bigint;
 }
@@ -55,7 +55,7 @@ export async function readRegularFile(file: string, maxBytes: number): Promise<F
   }
 }
 
-/** The same for a file of which only the bytes matter. */
+/** Like `readRegularFile`, but gives the content only. */
 export const readSmallFile = async (file: string, maxBytes: number): Promise<Buffer> =>
   (await readRegularFile(file, maxBytes)).content;
 

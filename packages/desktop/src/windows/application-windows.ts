@@ -25,7 +25,7 @@ interface WindowRequest {
   readonly sessionID?: string;
   /** The directory is only the start-up default. */
   readonly bootstrap?: boolean;
-  /** The window stays blank until then. */
+  /** Resolves when the pages can be loaded; the window stays blank until then. */
   readonly pagesReady?: Promise<void>;
 }
 
@@ -105,7 +105,7 @@ export function createApplicationWindows(parts: ApplicationWindowsParts): Applic
           openExternally(url);
           return false;
         }
-        // Any other file of the disk would be readable for the page through such a frame.
+        // Other frames must not load files: the page could read any file of the disk through them.
         return !redirect && !/^\s*file:/i.test(url);
       },
     });

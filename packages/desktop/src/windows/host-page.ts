@@ -24,7 +24,7 @@ button:focus-visible,summary:focus-visible{outline:2px solid var(--accent);outli
 `;
 }
 
-/** Without one of its own, a window shows the icon of whatever runs it. */
+/** The link to a page's icon: without one the window shows the icon of Electron or of the browser. */
 export const windowIcon = (icon: string) => (isIconData(icon) ? `<link rel="icon" href="${icon}">` : "");
 
 /** Icons reach these pages as picture data only: anything else could carry markup. */

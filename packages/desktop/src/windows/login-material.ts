@@ -50,7 +50,7 @@ export function createLoginMaterialController(parts: {
 
   const systemTheme = (): TitlebarTheme => (theme.dark ? "dark" : "light");
 
-  /** A setting that the system doesn't report counts as on: readable text comes before looks. */
+  /** Accessibility settings that the system doesn't report count as on, so that the text stays readable. */
   function readEnvironment() {
     try {
       return {

@@ -18,7 +18,7 @@ export interface OnboardingStorage {
 }
 
 export interface OnboardingStateStore {
-  /** The page's evidence `{legacyProfile}` counts once: when the record is made. */
+  /** `input` may be `{legacyProfile}`, which counts only when the record is first made. */
   get(input: unknown): Promise<OnboardingState>;
   complete(): Promise<OnboardingState>;
 }

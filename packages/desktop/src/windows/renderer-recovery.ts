@@ -100,11 +100,11 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     try {
       return parts.record?.(operation, code, { ...(sessionID === null ? {} : { sessionID }), ...fields });
     } catch {
-      return undefined; // recovery comes first
+      return undefined; // a failed record must not stop the recovery
     }
   };
 
-  /** A load that another one has replaced is no failure, nor is one that a crash has ended: the reload is planned. */
+  /** Ignores the failure of a load that another load has replaced or a crash has ended: a reload is planned then. */
   async function load(url: string): Promise<void> {
     const earlier = crashes;
     try {
@@ -162,7 +162,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
 
   function scheduleRendererRecovery(reason: string): void {
     if (!isAlive() || isQuitting() || cancelReload) return;
-    // A failure inside the stable window belongs to the same row.
+    // A page that fails before it counted as stable continues the row of attempts.
     stopStability();
     attempts += 1;
     if (attempts > MAX_RENDERER_RECOVERY_ATTEMPTS) {
@@ -199,7 +199,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     }),
     page.on("failed", ({ code, text, url, mainFrame }) => {
       if (!mainFrame || code === LOAD_ABORTED || !window.alive || isQuitting()) return;
-      // The news of a failed load may come after the recovery page has taken its place.
+      // Ignored once the recovery page is shown: the report of an earlier load may come late.
       if (controller.documentURL !== null && url !== controller.documentURL) return;
       console.error("Ostrel renderer failed to load:", code, text, url);
       scheduleRendererRecovery(`load-failed:${code}`);
@@ -230,7 +230,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
       });
     }),
     page.on("responsive", () => {
-      // After a crash this news is late, and the reload is still needed.
+      // Ignored after a crash: it comes late then, and the reload is still needed.
       if (!isHung) return;
       endHang();
       if (!cancelReload) return;
@@ -259,6 +259,6 @@ function readIcon(icon: () => string): string {
   try {
     return icon();
   } catch {
-    return ""; // the page does without
+    return ""; // the page shows no icon then
   }
 }

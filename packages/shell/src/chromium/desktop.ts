@@ -140,7 +140,7 @@ export function createDialogs(): Dialogs | undefined {
   }
   return {
     async open(_window, { title, folder, many, from, filters }) {
-      // A name may hold any sign but "/", so no shorter text parts the paths safely.
+      // Separates the chosen paths. A file's name may hold any character but "/", so nothing shorter is safe.
       const separator = "//";
       const chosen = await answer([
         "--file-selection",

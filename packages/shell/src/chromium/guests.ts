@@ -190,7 +190,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       const browser = browserFor(partition);
       const come = book.expect(token, browser);
       come.catch(() => {}); // handled below
-      // Only a new window takes a size: as a tab of the first guest's window, a second guest would never come.
+      // In a new window, since only that takes a size: as a tab beside the first guest, a second one would never open.
       (await browser).tell("Target.createTarget", { url: `about:blank#${token}`, newWindow: true, ...FIRST_SIZE });
       const open = await come;
       const { session, target } = open;
@@ -290,7 +290,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
   function load(guest: Shown, url: string): void {
     guest.wanted = url;
     if (!guest.state.id || !url || !guest.page.mayNavigate(url)) return;
-    guest.page.load(url).catch(() => {}); // the event "failed" tells it
+    guest.page.load(url).catch(() => {}); // the event "failed" reports it
   }
 
   /** For a guest whose page has gone by itself. */

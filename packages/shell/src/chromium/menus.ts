@@ -62,7 +62,7 @@ interface RoleEntry {
   keys?: string;
   items?: readonly MenuItem[];
 }
-/** Null: only the menu bar of macOS has it. */
+/** Label and keys of each role. Null: the role exists only in the menu bar of macOS. */
 const ROLES: Readonly<Record<Role, RoleEntry | null>> = {
   undo: { label: "Undo", keys: "CmdOrCtrl+Z" },
   redo: { label: "Redo", keys: "CmdOrCtrl+Shift+Z" },
@@ -220,7 +220,7 @@ export function createMenus(parts: MenuParts): DrivenMenus {
       }
       if (!item) return;
       if (shown) {
-        // While the page still shows it, the menu would take the keys of an editing command.
+        // The menu is closed first: an open one would take the keys that an editing command sends to the page.
         const chosen = item;
         open = null;
         void shown.window.page.deliver("close-menu", shown.id).then(() => shown.finish(chosen));

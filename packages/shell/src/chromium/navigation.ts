@@ -73,12 +73,12 @@ export function createNavigation({ application, loopbackName, session, events }:
     if (hostAddress === wanted) hostAddress = "";
     if (errorText) {
       const error = netError(errorText);
-      // The user has reloaded the blank document meanwhile.
+      // The user has reloaded the blank document, which ended this load: it starts again.
       if (application && url === "" && ownLoad === lastLoad && error.text === "ERR_ABORTED") return load(address);
       failures.set(mainFrame, error);
       throw loadError(error);
     }
-    // Without a loader only the place in the document has changed.
+    // Chromium names no loader when only the place within the present document has changed.
     if (!loaderId) moved(address);
     if (!loaderId || loaderId === loadedLoader) return;
     settle(netError("Aborted"));
@@ -95,12 +95,12 @@ export function createNavigation({ application, loopbackName, session, events }:
     if (main) {
       url = address;
       currentLoader = frame.unreachableUrl ? "" : frame.loaderId;
-      // A document that needed no request hasn't been announced yet.
+      // A document without a request, such as `about:blank`, is announced only here.
       if (announced !== withoutHash(address)) announce(address, true);
       announced = "";
     }
     if (frame.unreachableUrl) {
-      // The reason arrives with the answer to the host's own load, which may still be on its way through the promises.
+      // The reason comes with the answer to the host's own `load`, whose promise may not have been handled yet.
       setImmediate(() => {
         const { code, text } = failures.get(frame.id) ?? netError("Failed");
         failures.delete(frame.id);

@@ -56,7 +56,7 @@ export interface DrivenPage
   runInOwnWorld(expression: string): Promise<unknown>;
   /** One of Chromium's editing commands, where the page has its focus */
   edit(command: string): void;
-  /** The same with the clipboard of the page's own browser */
+  /** Like `edit`, but with the clipboard of the page's own browser */
   runCommand(command: string): void;
   noteZoom(zoom: number): void;
   end(): void;
@@ -310,8 +310,8 @@ export function createPage(options: PageOptions): DrivenPage {
         navigation.abort();
         events.emit("gone", { reason: "crashed" });
       });
-      // Once this one is answered, all before it has reached the page's process. A document that came earlier would
-      // have no bridge.
+      // The answer to this command shows that the page's process has got all earlier ones: a document that came before
+      // them would have no bridge.
       target.send("Runtime.runIfWaitingForDebugger").then(() => take(target), refuse);
       void watchHealth(target, events);
     },

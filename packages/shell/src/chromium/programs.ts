@@ -7,7 +7,7 @@ export interface Ended {
 }
 
 const running = new Set<ChildProcess>();
-// Closes open dialogs and notices: nothing would react to an answer or a click any more.
+// Dialogs and notices are programs of their own. They end with the host, since nothing else reacts to an answer.
 process.on("exit", () => {
   for (const child of running) child.kill();
 });

@@ -30,12 +30,12 @@ const PROFILE_WAIT_MS = 10_000;
 const PROFILE_RETRY_MS = 50;
 /** Only ends a wait that would never end: a first start on a busy machine can take half a minute. */
 const TARGET_WAIT_MS = 60_000;
-/** Some windows never ask for an address. */
+/** How long an unwanted window may take to request its address; some never do. */
 const EMPTY_WINDOW_MS = 10_000;
 
 /**
- * Of a new profile. Otherwise a bar that offers a translation covers pages in another language, and a document that may
- * not reach the network still has names looked up there, with whatever it writes into them.
+ * Settings of a new profile. Without them a bar that offers a translation covers pages in another language, and a
+ * document that may not reach the network still has names looked up there, with whatever it writes into them.
  */
 const SETTINGS = { translate: { enabled: false }, net: { network_prediction_options: 2 } };
 
@@ -120,7 +120,7 @@ export async function openBrowser(
       });
       return browser;
     } catch (error) {
-      // The browser has met another one that is about to end, or it can't run at all.
+      // Tried again if another browser, which is about to end, had the profile; not if this one can't run at all.
       await browser.close();
       if (browser.failed || Date.now() > deadline) throw error;
     }
@@ -167,7 +167,7 @@ function refuseWindow(
 ): void {
   const close = () => parent.tell("Target.closeTarget", { targetId });
   if (!openerId) {
-    // No page has wished for it: the browser itself opens what was dropped on one, and is loading it already.
+    // No page asked for this window: the browser opened it for something that was dropped on a page.
     close();
     return;
   }

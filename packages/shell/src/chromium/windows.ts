@@ -58,7 +58,7 @@ export interface DrivenWindows extends Windows {
 /** Only in a test run: whoever reaches this port can do everything that the pages can */
 export const TEST_PORT = "--remote-debugging-port=0";
 const APPLICATION_PERMISSIONS = ["clipboard-read", "clipboard-write", "local-network-access", "loopback-network"];
-/** From one window's corner to the next one's, and from the screen's to the first one's: its title bar needs the room. */
+/** Each window opens this much further right and down than the last one, so that all title bars can be seen. */
 const STEP = 32;
 
 export function createWindows(parts: WindowParts): DrivenWindows {

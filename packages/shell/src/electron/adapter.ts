@@ -87,7 +87,7 @@ export async function openElectronShell(): Promise<Shell> {
             window: nativeOf(window),
             ...(asked ? { sourceType: asked.menuSourceType } : at && { x: at.x, y: at.y }),
             ...(asked?.frame && { frame: asked.frame }),
-            // One turn later, so that the chosen item's click comes first.
+            // Resolves one task later, so that the chosen item's click comes first.
             callback: () => setImmediate(resolve),
           });
         }),
@@ -148,7 +148,7 @@ export async function openElectronShell(): Promise<Shell> {
       async takeProfile() {
         for (let run = 1; ; run += 1) {
           const folder = join(app.getPath("userData"), run === 1 ? "electron" : `electron-${run}`);
-          // On a disk that takes no claims each run counts as the only one.
+          // Where the disk allows no claims, each run behaves as if it were the only one.
           if ((await claimFolder(folder).catch(() => undefined)) === null) continue;
           // The first run's storage stays in the data folder itself, as in earlier versions.
           if (run > 1) app.setPath("sessionData", folder);
@@ -213,7 +213,7 @@ export async function openElectronShell(): Promise<Shell> {
       setRules(partition, rules) {
         const own = session.fromPartition(partition);
         setPermissions(own, []);
-        // The element in the page can send its guest anywhere, past the guard.
+        // Files are refused here as well: the element in the page can send its guest anywhere without asking the guard.
         own.webRequest.onBeforeRequest({ urls: ["file:///*"] }, (_request, answer) => answer({ cancel: true }));
         own.on("will-download", (event, item, guest) => {
           const done = new Promise<{ completed: boolean; cancelled: boolean; path: string }>((resolve) => {

@@ -13,7 +13,7 @@ interface Press {
   readonly commands?: readonly string[];
 }
 
-/** These reach the guest's own page, whoever has the focus. */
+/** These commands reach the guest's own page, whichever element of the window has the focus. */
 const OWN_WAYS: Readonly<Record<string, (contents: WebContents, press: Press) => Promise<void>>> = {
   "Input.insertText": (contents, { text = "" }) => contents.insertText(text),
   "Input.dispatchKeyEvent": pressKey,
@@ -125,7 +125,7 @@ const REMEMBER_FOCUS = `new Promise((done) => {
   globalThis.isComposing = false;
   globalThis.focused = document.activeElement;
 })`;
-/** Where no element had the focus, as `body` can't take it, it is enough that the guest's element lets go. */
+/** `body` can't take the focus: if no element had it before, it is enough to blur the guest's element. */
 const RETURN_FOCUS = `if (document.activeElement !== focused) {
   document.activeElement.blur();
   focused.focus({ preventScroll: true });

@@ -23,7 +23,7 @@ export function pageOf(contents: WebContents): Guest {
     // The event comes again with each new process of the frame, which may have renamed itself by then.
     if (frame && !frameNames.has(frame.frameTreeNodeId)) frameNames.set(frame.frameTreeNodeId, frame.name);
   });
-  // Electron tells the end of the browser's error page like that of any document.
+  // Electron reports the end of loading for the browser's error page as well: this flag tells it apart.
   let isErrorPage = false;
   contents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) isErrorPage = false;

@@ -33,7 +33,7 @@ export function createWindow(
   const contents = native.webContents;
   contents.on("will-attach-webview", (event, preferences, { partition = "", src = "" }) => {
     if (!options.guests?.({ partition, url: src })) return event.preventDefault();
-    // Nothing of what the element asked for counts: no script, no host in the page, no weaker rules.
+    // The element's own attributes are ignored: they could ask for scripts, access to the host or weaker rules.
     for (const key of Object.keys(preferences)) Reflect.deleteProperty(preferences, key);
     Object.assign(preferences, guestPreferences(partition));
   });

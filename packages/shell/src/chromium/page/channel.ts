@@ -103,7 +103,7 @@ export interface PageSettings {
   guests: boolean;
 }
 
-/** Values on their way as JSON: each in a list of its own, which is empty for `undefined`. */
+/** Values as they are sent in JSON: each in a list of its own, which is empty for `undefined`. */
 export type Packed = readonly (readonly unknown[])[];
 export const pack = (values: readonly unknown[]): Packed => values.map((value) => (value === undefined ? [] : [value]));
 export const unpack = (values: Packed): unknown[] => values.map(([value]) => value);

@@ -72,7 +72,7 @@ function createView(
   tell: (...report: GuestReport) => void,
   isShortcut: (event: KeyboardEvent) => boolean,
 ): View {
-  // An element that moves in its page comes here again, and has one root for good.
+  // An element that was moved within its page is set up again, but can have only one shadow root.
   const root = roots.get(element) ?? element.attachShadow({ mode: "closed" });
   roots.set(element, root);
   const sheet = new CSSStyleSheet();
@@ -163,7 +163,7 @@ function createView(
   listen("keydown", key("keyDown"));
   listen("keyup", key("keyUp"));
   listen("compositionupdate", (event) => tell("compose", event.data));
-  // Chromium's own event isn't trusted. No script of the page reaches this field, so nobody else can send one.
+  // `isTrusted` isn't checked: it is false for Chromium's own event, and no script of the page reaches this field.
   field.addEventListener("compositionend", (event) => {
     tell("insert", event.data);
     field.value = "";

@@ -38,7 +38,7 @@ export function createLink(node: EventTarget, side: Side, members: Readonly<Reco
   const other = side === "own" ? "main" : "own";
   const functions = new Map<number, Callable>();
   const promises = new Map<number, Promise<unknown>>();
-  // Once nobody on this side can call a function any more, the other side needn't keep it.
+  // When a function of the other side has been garbage-collected here, the other side forgets it, too.
   const unused = new FinalizationRegistry<number>((id) => post("forget", id));
   let lastId = 0;
 

@@ -1,4 +1,4 @@
-// Runs before every script of a page, among them: what the bridge exposes, and no new windows.
+// Runs before every script of a page, in the page's own world: brings in the bridge's members, and refuses new windows.
 import type { GuestEvent, GuestState } from "./channel";
 import { defineGuestElement } from "./guest-element";
 import { createLink } from "./link";

@@ -186,7 +186,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
     );
   }
   const follow = ({ isTrusted, clientX: x, clientY: y, screenX, screenY }: PointerEvent) => {
-    // For a press inside a frame the application dispatches a copy, with the place in that frame.
+    // An untrusted event is the application's copy of a press inside a frame, with the place in that frame.
     if (!isTrusted) return;
     pointer = { x, y };
     known = { x, y, screenX, screenY, ratio: devicePixelRatio };
@@ -226,7 +226,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       spoken.className = "spoken";
       spoken.setAttribute("aria-live", "assertive");
       root.append(spoken);
-      // Elements outside of a modal dialog get no events.
+      // The menu is added to the topmost modal dialog, if there is one: elements outside of it get no events.
       const dialogs = document.querySelectorAll("dialog:modal");
       (dialogs[dialogs.length - 1] ?? document.body ?? document.documentElement).append(host);
       host.showPopover();
@@ -237,7 +237,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       if (open?.id === id) finish(null);
     },
     place({ x, y }, scale) {
-      // The page may have been zoomed since.
+      // Corrects the remembered place if the page has been zoomed since.
       const past = known.ratio / devicePixelRatio;
       return { x: known.x * past + (x - known.screenX) / scale, y: known.y * past + (y - known.screenY) / scale };
     },

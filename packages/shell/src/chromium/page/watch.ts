@@ -45,7 +45,7 @@ export function whenUser(type: string, run: (event: Event) => void): void {
   addEventListener(type, (event) => event.isTrusted && afterPage(event, () => run(event)), true);
 }
 
-/** Runs once the page's own listeners have had the event, unless they have taken it. */
+/** Runs after the page's own listeners, unless one of them has called `preventDefault`. */
 function afterPage(event: Event, run: () => void): void {
   // Added now, during the capture phase, it stands behind all listeners that the page has on the window.
   addEventListener(event.type, (again) => again === event && !event.defaultPrevented && run(), { once: true });
