@@ -200,9 +200,12 @@ export const conversationUnchanged = (directory: string): UpdateHint => ({
   conversation: "unchanged",
 });
 
-/** Why a reply ended has many names ("end_turn", "length", …). All that counts is whether the turn goes on with tools. */
+/** Engines have many words for why a reply ended. Those for tool calls say that the turn goes on. */
+export const isToolFinish = (finish: string): boolean => /tool|function/i.test(finish);
+
+/** Leaves two words for why a reply ended: all that counts is whether the turn goes on with tools. */
 export function settleFinish(message: { finish?: string }): void {
-  if (message.finish) message.finish = /tool|function/i.test(message.finish) ? "tool-calls" : "stop";
+  if (message.finish) message.finish = isToolFinish(message.finish) ? "tool-calls" : "stop";
 }
 
 /** Replaces the message where it stands, or puts a new one in its place. True for a new one. */

@@ -7,6 +7,7 @@ import type {
   SessionStatus,
 } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { isToolFinish } from "../../runtime/store/records";
 
 /** The engine's records of its executions. One that breaks a rule is refused as a whole. */
 
@@ -216,7 +217,7 @@ export function executionReadiness(record: ExecutionRecord): ExecutionReadiness 
     result !== undefined &&
     !result.failed &&
     result.finish !== undefined &&
-    !result.finish.startsWith("tool") &&
+    !isToolFinish(result.finish) &&
     result.parentID === inputID &&
     record.completionID === `cmp_${record.executionID}_${result.messageID}`;
   if (!isAnswered) return "pending-evidence";
