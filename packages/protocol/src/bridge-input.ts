@@ -29,7 +29,7 @@ import {
   type TerminalMenuInput,
   type TerminalMenuResult,
 } from "./bridge";
-import { hasExactKeys, isPlainRecord, type PlainRecord } from "./records";
+import { hasExactKeys, isCount, isPlainRecord, type PlainRecord } from "./records";
 
 /** Sessions, messages and parts. */
 export const SESSION_ID_PATTERN = /^[A-Za-z0-9_-]{1,128}$/;
@@ -80,7 +80,7 @@ function refuse(message: string): never {
   throw new TypeError(message);
 }
 
-/** Fields that are absent or pass the test, copied only when they are there. */
+/** Copies the numbers that are there; refuses anything else under these keys. */
 function optionalNumbers<K extends string>(
   input: PlainRecord,
   keys: readonly K[],
@@ -307,10 +307,6 @@ export function isLoginMaterialState(value: unknown): value is LoginMaterialStat
   } catch {
     return false;
   }
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
 // --- Built-in browser ---------------------------------------------------------------------------

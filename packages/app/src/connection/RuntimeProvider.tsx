@@ -9,7 +9,7 @@ import {
   WorkspaceSwitchContext,
 } from "../runtime/provider/hooks";
 import { WorkspaceSwitchRecovery } from "../runtime/provider/WorkspaceRepairDialog";
-import { useLatest } from "../ui/layers";
+import { useLatest } from "../ui/hooks";
 import { getDesktopBridge } from "../util/bridge";
 import { reportClientError } from "../util/diagnostics";
 import { pageAttention } from "../util/pageAttention";

@@ -79,6 +79,17 @@ it("is the only place of the texts that are stored and compared", () => {
   expect(copies).toEqual([]);
 });
 
+it("has the English of every Chinese error in the code", () => {
+  const missing = Array.from(sources).flatMap(([file, source]) => {
+    // Cloud tasks are switched off and have no English.
+    const errors = file.startsWith("cloud")
+      ? []
+      : source.matchAll(/(?:Error|unreadable|translatePhrase)\(\s*"([^"]*\p{Script=Han}[^"]*)"/gu);
+    return Array.from(errors, ([, text = ""]) => text).filter((text) => !PHRASEBOOK.has(text));
+  });
+  expect(missing).toEqual([]);
+});
+
 it("tells notices apart by their Chinese text alone", () => {
   const notices = Array.from(CATALOGUE).filter(([key]) => key.startsWith("conversation.notice."));
   const texts = notices.map(([, [chinese]]) => chinese);

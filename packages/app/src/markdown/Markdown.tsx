@@ -1,5 +1,5 @@
 import { memo, useId, useMemo, useRef } from "react";
-import { useLatest } from "../ui/layers";
+import { useLatest } from "../ui/hooks";
 import { SelectionPreservingBoundary } from "./dom/SelectionPreservingBoundary";
 import type { MarkdownProps } from "./markdownProps";
 import { PlainMarkdownView } from "./PlainMarkdownView";

@@ -1,8 +1,8 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
+import { useLatest } from "../ui/hooks";
 import { ImageLightbox } from "../ui/ImageLightbox";
-import { useLatest } from "../ui/layers";
 import { layOutGrowingTables } from "./dom/growingTables";
 import { loadWorkspaceImages, markProseImages } from "./dom/images";
 import { applyHtmlPatch, type PatchRecord } from "./dom/patch";

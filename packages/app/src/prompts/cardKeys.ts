@@ -1,6 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
+import { useLatest } from "../ui/hooks";
 import { SETTLE_MS } from "../ui/keptFocus";
-import { isComposingKey, useLatest } from "../ui/layers";
+import { isComposingKey } from "../ui/layers";
 import { isApplePlatform } from "../ui/shortcuts";
 import { endTyping, noteTyping, typedInto } from "../ui/typing";
 import { findWriter } from "../ui/writers";

@@ -1,4 +1,4 @@
-import { hasExactKeys, isPlainRecord } from "@ostrel/protocol/records";
+import { hasExactKeys, isCount, isPlainRecord } from "@ostrel/protocol/records";
 import { isKnowledgeProjectID, isTextUpTo } from "./knowledgeBindings";
 
 /** The project knowledge that one prompt is to be answered with. */
@@ -64,10 +64,6 @@ function isOptional(value: unknown, isValid: (value: unknown) => boolean): boole
 
 function isOneOf(...values: readonly string[]): (value: unknown) => boolean {
   return (value) => typeof value === "string" && values.includes(value);
-}
-
-function isCount(value: unknown): boolean {
-  return typeof value === "number" && Number.isSafeInteger(value) && value >= 0;
 }
 
 function isTextWithin(maxLength: number): (value: unknown) => boolean {

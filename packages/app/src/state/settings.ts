@@ -9,10 +9,9 @@ import {
   clampFontSizePx,
   conversationFontSizePx,
   type FontSizeName,
-  hasSettingsCore,
-  type PermissionLevel,
 } from "../util/autoTheme";
 import { onPageEvent, type PageEventName, sendPageEvent } from "../util/pageEvents";
+import { hasSettingsCore, type PermissionLevel } from "../util/settingsCore";
 import { type KeyValueStorage, localPageStorage, onStorageChange } from "../util/storage";
 import type { DarkThemeName, LightThemeName, ThemeSetting } from "../util/themes";
 import {

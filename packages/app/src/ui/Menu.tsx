@@ -10,6 +10,7 @@ import {
 } from "react";
 import "./List.css";
 import "./Menu.css";
+import { useLatest } from "./hooks";
 import {
   type ElementRef,
   focusReturnTarget,
@@ -18,7 +19,6 @@ import {
   type LayerSide,
   useAnchoredLayer,
   useDismissibleLayer,
-  useLatest,
   useLayerFocus,
 } from "./layers";
 import { keyCharacter } from "./shortcuts";

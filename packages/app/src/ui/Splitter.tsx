@@ -1,6 +1,7 @@
 import { type ComponentPropsWithRef, type KeyboardEvent, type PointerEvent, useEffect, useRef } from "react";
 import "./Splitter.css";
-import { isComposingKey, useLatest } from "./layers";
+import { useLatest } from "./hooks";
+import { isComposingKey } from "./layers";
 
 export interface SplitterProps extends Omit<ComponentPropsWithRef<"div">, "onChange"> {
   label: string;

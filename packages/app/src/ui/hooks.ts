@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { createLocalCalendarDayStore } from "../util/day";
 import type { Store } from "../util/store";
 
@@ -122,4 +122,13 @@ export function useCopyMark(shownMs = 1400): CopyMark {
     [shownMs],
   );
   return { state, copy };
+}
+
+/** The newest value, for handlers that must not restart an effect when it changes. */
+export function useLatest<T>(value: T): RefObject<T> {
+  const latest = useRef(value);
+  useLayoutEffect(() => {
+    latest.current = value;
+  });
+  return latest;
 }

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { useLatest } from "./hooks";
 import { findWriter, isByMouse, isTextField } from "./writers";
 
 const FOCUSABLE_SELECTOR = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"].join(",");
@@ -72,15 +73,6 @@ export function focusReturnTarget<T extends { isConnected: boolean; matches?(sel
   if (previous?.isConnected && isTextField(previous)) return previous;
   if (preferred?.isConnected) return preferred;
   return previous?.isConnected ? previous : undefined;
-}
-
-/** The newest value, for handlers that must not restart an effect when it changes. */
-export function useLatest<T>(value: T): RefObject<T> {
-  const latest = useRef(value);
-  useLayoutEffect(() => {
-    latest.current = value;
-  });
-  return latest;
 }
 
 export const focusedElement = () => (document.activeElement instanceof HTMLElement ? document.activeElement : null);

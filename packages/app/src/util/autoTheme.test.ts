@@ -1,12 +1,6 @@
 import { expect, test } from "vitest";
-import {
-  autoThemeAt,
-  conversationFontSizePx,
-  hasSettingsCore,
-  readAutoThemePrefs,
-  resolveThemeName,
-  uiFontSizePx,
-} from "./autoTheme";
+import { autoThemeAt, conversationFontSizePx, readAutoThemePrefs, resolveThemeName, uiFontSizePx } from "./autoTheme";
+import { hasSettingsCore } from "./settingsCore";
 
 test("a system theme follows the preferred themes, when they are of the right kind", () => {
   expect(resolveThemeName("system", true, { preferredDarkTheme: "mono" })).toBe("mono");

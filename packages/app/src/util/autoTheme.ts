@@ -9,7 +9,6 @@ import {
   type DarkThemeName,
   LIGHT_THEMES,
   type LightThemeName,
-  THEMES,
   type ThemeName,
   type ThemeSetting,
 } from "./themes";
@@ -18,38 +17,6 @@ const FONT_SIZES = { small: 13, medium: 14, large: 16, xlarge: 18, xxlarge: 20 }
 export type FontSizeName = keyof typeof FONT_SIZES;
 export const FONT_SIZE_MIN_PX = 12;
 export const FONT_SIZE_MAX_PX = 20;
-
-const PERMISSION_LEVELS = ["manual", "auto", "trust"] as const;
-export type PermissionLevel = (typeof PERMISSION_LEVELS)[number];
-
-/** The fields without which a settings document is invalid as a whole. */
-export interface SettingsCore {
-  version: 1;
-  theme: ThemeSetting;
-  fontSize: FontSizeName;
-  autoScroll: boolean;
-  notifications: boolean;
-  composerModel?: string;
-  composerVariant?: string;
-  composerPermissionLevel?: PermissionLevel;
-}
-
-export function hasSettingsCore(value: unknown): value is SettingsCore {
-  if (!isPlainRecord(value)) return false;
-  const { theme, fontSize, composerModel, composerVariant, composerPermissionLevel } = value;
-  const isTextOrAbsent = (field: unknown) => field === undefined || typeof field === "string";
-  return (
-    value["version"] === 1 &&
-    (theme === "system" || THEMES.some(({ name }) => name === theme)) &&
-    typeof fontSize === "string" &&
-    Object.hasOwn(FONT_SIZES, fontSize) &&
-    typeof value["autoScroll"] === "boolean" &&
-    typeof value["notifications"] === "boolean" &&
-    isTextOrAbsent(composerModel) &&
-    isTextOrAbsent(composerVariant) &&
-    (composerPermissionLevel === undefined || isOneOf(PERMISSION_LEVELS, composerPermissionLevel))
-  );
-}
 
 /** The settings' fields that decide about the look; each may be missing or invalid. */
 export interface AppearanceSettings {
@@ -144,10 +111,6 @@ export function conversationFontSizePx(settings: AppearanceSettings): number {
   return clampFontSizePx(settings.conversationFontSize) ?? uiFontSizePx(settings);
 }
 
-function isFontSizeName(value: unknown): value is FontSizeName {
+export function isFontSizeName(value: unknown): value is FontSizeName {
   return typeof value === "string" && Object.hasOwn(FONT_SIZES, value);
-}
-
-function isOneOf(allowed: readonly string[], value: unknown): boolean {
-  return typeof value === "string" && allowed.includes(value);
 }

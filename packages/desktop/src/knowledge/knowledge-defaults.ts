@@ -1,7 +1,7 @@
 import path from "node:path";
 import { serialChain } from "@ostrel/protocol/async";
 import type { KnowledgeAccountSummary, KnowledgeActor, KnowledgeProfile } from "@ostrel/protocol/knowledge";
-import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { asPlainRecord, isCount, isPlainRecord } from "@ostrel/protocol/records";
 import { readSmallFile, writeFileAtomic } from "../util/files";
 
 const MAX_FILE_BYTES = 4 * 1024 * 1024;
@@ -33,8 +33,6 @@ export interface KnowledgeDefaults {
   /** Changes and stores the state, one change after another. A change that can't be stored doesn't count. */
   update(change: (state: KnowledgeState) => KnowledgeState): Promise<KnowledgeState>;
 }
-
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 
 export function parseActor(value: unknown): KnowledgeActor | undefined {
   if (!isPlainRecord(value)) return undefined;

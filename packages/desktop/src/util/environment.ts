@@ -47,7 +47,7 @@ export function engineHome(env: Environment = process.env): string {
   return env.ORVANE_TEST_HOME || homedir();
 }
 
-/** Read at each start of an engine: a developer may adopt an engine of any version. */
+/** With this variable, which is read at each start of an engine, an engine of any version is adopted. */
 export function adoptsAnyEngineVersion(env: Environment = process.env): boolean {
   return env.OSTREL_ADOPT_ANY_ENGINE_VERSION === "1";
 }

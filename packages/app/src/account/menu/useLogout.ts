@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useRuntime } from "../../runtime/provider/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { onPageEvent } from "../../util/pageEvents";
 import { logoutAccount } from "./logout";
 

@@ -4,7 +4,7 @@ import { toolPart } from "../../../test/records";
 import { groupPartsForDisplay } from "../../thread/models/displayItems";
 import { routinePresentationText } from "./actionWords";
 import { commandRowPresentation } from "./commandRow";
-import type { ActivityStatus } from "./items";
+import type { ActivityStatus } from "./status";
 
 function titleOf(status: ActivityStatus, state: object): string {
   const [item] = groupPartsForDisplay([toolPart("bash", { input: { command: "npm test" }, ...state })]);

@@ -8,7 +8,7 @@ import { bashExitCode, describeToolInterruption } from "../../thread/models/tool
 import { formatTaskDuration } from "../../util/text";
 import { actionWords, type RoutineRowPresentation } from "./actionWords";
 import { backgroundShellMarker } from "./backgroundShells";
-import type { ActivityStatus } from "./items";
+import type { ActivityStatus } from "./status";
 
 const MAX_COMMAND_CHARS = 160;
 

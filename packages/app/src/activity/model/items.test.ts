@@ -8,11 +8,11 @@ import {
   batchProcessItems,
   buildActivityItems,
   routineScopeByMessage,
-  shouldAutoOpen,
   splitPublicNarration,
   turnClocksByUserMessage,
   viewsOfItem,
 } from "./items";
+import { shouldAutoOpen } from "./status";
 
 const view = (part: ToolPart): ThreadPartItem => {
   const [item] = groupPartsForDisplay([part]);

@@ -5,7 +5,8 @@ import type { ThreadPartItem } from "../../thread/models/displayItems";
 import { toolFields } from "../../thread/models/records";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { bashExitCode, resolveToolStatus } from "../../thread/models/toolStatus";
-import { type ActivityStatus, isBashOutputView } from "./items";
+import { isBashOutputView } from "./items";
+import type { ActivityStatus } from "./status";
 
 /** How complete the output of a call is; only what applies is there. */
 export interface ToolOutputCoverage {

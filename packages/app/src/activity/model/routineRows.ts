@@ -15,14 +15,9 @@ import { describeToolInterruption, effectiveToolStatus, resolveToolStatus } from
 import { stripDirectoryPrefix } from "../../util/paths";
 import { actionWords, type RoutineRowPresentation, routinePresentationText } from "./actionWords";
 import { commandRowPresentation } from "./commandRow";
-import {
-  type ActivityStatus,
-  foldActivityStatus,
-  isLiveActivityStatus,
-  isWaitingToolPart,
-  settleLiveStatus,
-} from "./items";
+import { isWaitingToolPart } from "./items";
 import { backgroundOutputReadTitle } from "./outputCoverage";
+import { type ActivityStatus, foldActivityStatus, isLiveActivityStatus, settleLiveStatus } from "./status";
 import {
   activeToolActionLabel,
   COMMAND_TOOLS,

@@ -10,7 +10,6 @@ import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { describeToolInterruption } from "../../thread/models/toolStatus";
 import { redactToolInput } from "../../thread/models/toolView";
 import { stripAnsi } from "../../util/text";
-import { type ActivityStatus, isLiveActivityStatus } from "../model/items";
 import {
   backgroundOutputReadTitle,
   type CombinedOutputCoverage,
@@ -19,6 +18,7 @@ import {
   type ToolOutputCoverage,
 } from "../model/outputCoverage";
 import { classifySearchToolError } from "../model/searchErrors";
+import { type ActivityStatus, isLiveActivityStatus } from "../model/status";
 import { ActivityListRow, ActivityPayload } from "../rows/ActivityRows";
 import "./ToolOutput.css";
 

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { type ActivityStatus, type AutoOpenPolicy, isLiveActivityStatus } from "../model/items";
+import { type ActivityStatus, type AutoOpenPolicy, isLiveActivityStatus } from "../model/status";
 import { ActivityDisclosure } from "./ActivityDisclosure";
 import { ActivityPayload } from "./ActivityRows";
 import { hasContent } from "./RowParts";

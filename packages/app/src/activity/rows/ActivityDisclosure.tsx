@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useContext, useId } from "react";
-import { type AutoOpenPolicy, shouldAutoOpen } from "../model/items";
+import { type AutoOpenPolicy, shouldAutoOpen } from "../model/status";
 import { ManualDisclosureContext } from "./contexts";
 import { type DisclosurePolicyProps, useDisclosurePolicyState, useToggleClick } from "./disclosurePolicy";
 import {

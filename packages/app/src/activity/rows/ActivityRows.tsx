@@ -1,5 +1,5 @@
 import { type ComponentPropsWithRef, type ReactNode, useContext, useId, useState } from "react";
-import { type AutoOpenPolicy, type DisclosurePolicy, shouldAutoOpen } from "../model/items";
+import { type AutoOpenPolicy, type DisclosurePolicy, shouldAutoOpen } from "../model/status";
 import { ManualDisclosureContext } from "./contexts";
 import { useToggleClick } from "./disclosurePolicy";
 import {

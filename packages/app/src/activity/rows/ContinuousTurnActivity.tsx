@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { type ActivityStatus, activityStatusLabel, type DisclosurePolicy } from "../model/items";
+import { type ActivityStatus, activityStatusLabel, type DisclosurePolicy } from "../model/status";
 import type { ProgressModel } from "../model/wording";
 import { ActivityDisclosure } from "./ActivityDisclosure";
 import { ActivityTimeline } from "./ActivityRows";

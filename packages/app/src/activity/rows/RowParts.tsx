@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { useLocale } from "../../i18n/useLocale";
 import { Spinner } from "../../ui/StateMark";
-import { type ActivityStatus, activityStatusGlyph, activityStatusLabel, isLiveActivityStatus } from "../model/items";
+import { type ActivityStatus, activityStatusGlyph, activityStatusLabel, isLiveActivityStatus } from "../model/status";
 import "./Activity.css";
 
 /** What every activity row is made of. */

@@ -1,5 +1,5 @@
 import { type MouseEvent, useContext, useState } from "react";
-import type { DisclosurePolicy } from "../model/items";
+import type { DisclosurePolicy } from "../model/status";
 import { DisclosureBeforeToggleContext } from "./contexts";
 
 export interface DisclosurePolicyProps {

@@ -1,7 +1,7 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate, translateDynamic } from "../../i18n/translate";
 import { maskShellCommandText } from "../../thread/models/toolFamilies";
-import type { ActivityStatus } from "../model/items";
+import type { ActivityStatus } from "../model/status";
 import type { ProgressModel } from "../model/wording";
 
 /** What the line above, or in place of, a turn's steps says. */

@@ -6,7 +6,7 @@ import { digestSubagentTranscript, type TranscriptEntry } from "../../thread/mod
 import { Button } from "../../ui/Button";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount } from "../../util/audit";
 import { directorySessionKey } from "../../util/ids";
-import type { ActivityStatus } from "../model/items";
+import type { ActivityStatus } from "../model/status";
 import { SubagentTranscriptPresentation } from "./SubagentTranscript";
 import { fetchSubagentTranscript } from "./transcriptClient";
 

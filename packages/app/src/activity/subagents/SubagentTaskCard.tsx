@@ -8,7 +8,7 @@ import { consumeFocusedBackgroundTask, onFocusBackgroundTask, openSubagent } fro
 import { isWorkflowBackgroundTask } from "../../thread/models/tasks/taskRecord";
 import type { TaskToolView } from "../../thread/models/toolView";
 import { Disclosure } from "../../ui/Disclosure";
-import { isCriticalActivityStatus, isLiveActivityStatus } from "../model/items";
+import { isCriticalActivityStatus, isLiveActivityStatus } from "../model/status";
 import { ActivityPayload } from "../rows/ActivityRows";
 import { DisclosureBeforeToggleContext } from "../rows/contexts";
 import { ActivityMarker, ActivityRowTitle, classNames } from "../rows/RowParts";

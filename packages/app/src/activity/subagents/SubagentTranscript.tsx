@@ -4,7 +4,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { Markdown } from "../../markdown/Markdown";
 import type { ProcessTextItem, ProcessToolItem, TranscriptDigest } from "../../thread/models/tasks/transcriptDigest";
 import { CopyButton } from "../../ui/CopyButton";
-import { type ActivityStatus, isLiveActivityStatus } from "../model/items";
+import { type ActivityStatus, isLiveActivityStatus } from "../model/status";
 import { toolIcon } from "../output/icons";
 import { ActivityContentRow, ActivityListRow, ActivityPayload } from "../rows/ActivityRows";
 import { AssistantFinalAnswer } from "../rows/AssistantFinalAnswer";

@@ -3,7 +3,7 @@ import type { WorkflowNode, WorkflowRun } from "@ostrel/protocol/workflow";
 import { translate } from "../../i18n/translate";
 import type { WorkflowChildTarget } from "../../state/paneRequests";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
-import { type ActivityStatus, activityStatusLabel } from "../model/items";
+import { type ActivityStatus, activityStatusLabel } from "../model/status";
 
 /** Names and states of subagents, as their cards say them. */
 

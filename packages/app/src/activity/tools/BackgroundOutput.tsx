@@ -15,7 +15,6 @@ import {
   type TaskStatusItem,
 } from "../../thread/models/tasks/reminders";
 import { combinedRoutineStatus } from "../../thread/models/toolFamilies";
-import { isLiveActivityStatus } from "../model/items";
 import {
   backgroundOutputReadStatus,
   combinedOutputCoverage,
@@ -23,6 +22,7 @@ import {
   hasOutputSummary,
   readToolOutputCoverage,
 } from "../model/outputCoverage";
+import { isLiveActivityStatus } from "../model/status";
 import { ToolErrorView, ToolOutputDetails, ToolOutputSummary, ToolOutputText } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";

@@ -5,7 +5,7 @@ import type { ToolItem } from "../../thread/models/displayItems";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { actionStatusText } from "../model/actionWords";
-import { type ActivityStatus, activityStatusLabel, hasTakenEffect, isLiveActivityStatus } from "../model/items";
+import { type ActivityStatus, activityStatusLabel, hasTakenEffect, isLiveActivityStatus } from "../model/status";
 import { PatchActivityIcon, toolIcon } from "../output/icons";
 import { ToolErrorView } from "../output/ToolOutput";
 import { ActivityPayload } from "../rows/ActivityRows";

@@ -15,19 +15,15 @@ import {
   normalizeToolName,
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { useKeyed } from "../../ui/useKeyed";
 import { routinePresentationText } from "../model/actionWords";
 import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
 import {
   type ActivityItem,
-  type ActivityStatus,
-  activityStatusLabel,
   batchProcessItems,
   collectMessageIDs,
-  type DisclosurePolicy,
   flattenViewParts,
-  isLiveActivityStatus,
   isWaitingToolPart,
   viewsOfItem,
   viewToolParts,
@@ -39,6 +35,7 @@ import {
   routineRowPresentation,
   routineViewStatus,
 } from "../model/routineRows";
+import { type ActivityStatus, activityStatusLabel, type DisclosurePolicy, isLiveActivityStatus } from "../model/status";
 import {
   collectToolActivity,
   describeFinishedEdits,

@@ -13,15 +13,10 @@ import { exploreToolResultLabel, type PlainToolView } from "../../thread/models/
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { actionWords, routinePresentationText } from "../model/actionWords";
-import {
-  type ActivityStatus,
-  activityStatusLabel,
-  hasTakenEffect,
-  isLiveActivityStatus,
-  isWaitingToolPart,
-} from "../model/items";
+import { isWaitingToolPart } from "../model/items";
 import { hasOutputSummary, readToolOutputCoverage } from "../model/outputCoverage";
 import { plainToolStatus, routineRowPresentation, toolPartStatus } from "../model/routineRows";
+import { type ActivityStatus, activityStatusLabel, hasTakenEffect, isLiveActivityStatus } from "../model/status";
 import { buildToolCallDiff } from "../model/toolDiffs";
 import { toolIcon } from "../output/icons";
 import { ToolErrorView, ToolInspector, ToolOutputPayload, ToolOutputSummary } from "../output/ToolOutput";

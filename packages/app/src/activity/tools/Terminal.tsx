@@ -19,7 +19,7 @@ import { stripAnsi } from "../../util/text";
 import { routinePresentationText } from "../model/actionWords";
 import { type BackgroundShellMarker, backgroundShellMarker, openTaskInTasksPane } from "../model/backgroundShells";
 import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
-import { type ActivityStatus, isLiveActivityStatus, isWaitingToolPart, settleLiveStatus } from "../model/items";
+import { isWaitingToolPart } from "../model/items";
 import {
   combinedOutputCoverage,
   hasOutputSummary,
@@ -27,6 +27,7 @@ import {
   type ToolOutputCoverage,
 } from "../model/outputCoverage";
 import { commandStatus } from "../model/routineRows";
+import { type ActivityStatus, isLiveActivityStatus, settleLiveStatus } from "../model/status";
 import { ToolOutputDetails, ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityListRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";

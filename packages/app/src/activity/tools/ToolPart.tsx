@@ -13,6 +13,9 @@ import { describeToolInterruption, resolveToolStatus } from "../../thread/models
 import type { PlainToolView, TaskToolView } from "../../thread/models/toolView";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { Spinner } from "../../ui/StateMark";
+import { isWaitingToolPart } from "../model/items";
+import { backgroundOutputReadTitle, hasOutputSummary, readToolOutputCoverage } from "../model/outputCoverage";
+import { plainToolStatus } from "../model/routineRows";
 import {
   type ActivityStatus,
   type AutoOpenPolicy,
@@ -20,11 +23,8 @@ import {
   hasTakenEffect,
   isCriticalActivityStatus,
   isLiveActivityStatus,
-  isWaitingToolPart,
   settleLiveStatus,
-} from "../model/items";
-import { backgroundOutputReadTitle, hasOutputSummary, readToolOutputCoverage } from "../model/outputCoverage";
-import { plainToolStatus } from "../model/routineRows";
+} from "../model/status";
 import { toolActionTarget, toolTitle } from "../model/wording";
 import { InlineDiff } from "../output/InlineDiff";
 import { toolIcon } from "../output/icons";

@@ -2,7 +2,7 @@ import { asPlainRecord, isNonBlankText, isPlainRecord } from "@ostrel/protocol/r
 import type { MessageKey } from "../../i18n/catalogue";
 import { translateDynamic } from "../../i18n/translate";
 import type { ToolItem } from "../../thread/models/displayItems";
-import type { ActivityStatus } from "../model/items";
+import type { ActivityStatus } from "../model/status";
 
 export interface TodoEntry {
   readonly id: string;

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { createScrollKeeper } from "./scrollKeeper";
 
 /** Keeps the reader's place in a scrolling record whenever it is drawn anew, or it or its window changes its size. */

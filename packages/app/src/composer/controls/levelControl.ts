@@ -1,10 +1,10 @@
 import { describeRequestFailure } from "../../i18n/requestFailures";
 import { sendQueue } from "../../state/sendQueue";
 import { loadSettings, onSettingsChange, updateSettings } from "../../state/settings";
-import type { PermissionLevel } from "../../util/autoTheme";
 import { directorySessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { createRetryTimer } from "../../util/retryTimer";
+import type { PermissionLevel } from "../../util/settingsCore";
 import { createStore, type Store } from "../../util/store";
 import type { ComposerCore } from "../composerCore";
 import type { ComposerProps } from "../composerProps";

@@ -11,7 +11,7 @@ import {
 } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import "./ComposerField.css";
 import type { ComposerEditorHandle } from "./editorHandle";
 import { createTextEditor, type TextEditor, type TextEditorView } from "./textEditor";

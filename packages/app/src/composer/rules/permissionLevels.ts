@@ -2,9 +2,9 @@ import { serialChain } from "@ostrel/protocol/async";
 import type { AutoModeState, SessionInfo } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import type { PermissionLevel } from "../../util/autoTheme";
 import { ApiResponseError, isGone } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
+import type { PermissionLevel } from "../../util/settingsCore";
 import { perOwner } from "../../util/store";
 import {
   TrustModeLineageError,

@@ -1,4 +1,4 @@
-import type { PermissionLevel } from "../../util/autoTheme";
+import type { PermissionLevel } from "../../util/settingsCore";
 import { levelFromTrustState, type TrustState } from "./permissionLevels";
 
 /** What the composer does about the permission level when it shows a conversation. */

@@ -1,9 +1,9 @@
 import { isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { loadSettings, type SettingsDocument, saveSettings } from "../../state/settings";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
-import type { PermissionLevel } from "../../util/autoTheme";
 import { storedSessionKey } from "../../util/ids";
 import { sendPageEvent } from "../../util/pageEvents";
+import type { PermissionLevel } from "../../util/settingsCore";
 import { localPageStorage, pageStorage } from "../../util/storage";
 
 /**

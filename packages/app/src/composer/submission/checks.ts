@@ -6,8 +6,8 @@ import type { KnowledgeSelection } from "../../state/knowledgeSelection";
 import { hasQueuedWork, sendQueue } from "../../state/sendQueue";
 import { type ComposerAttachment, mentionedPaths, mentionFileParts } from "../../thread/models/attachments";
 import type { SpecAction } from "../../thread/models/specAction";
-import type { PermissionLevel } from "../../util/autoTheme";
 import { onPageEvent } from "../../util/pageEvents";
+import type { PermissionLevel } from "../../util/settingsCore";
 import type { ComposerCore, FileIntake } from "../composerCore";
 import {
   type ComposerFacts,

@@ -1,6 +1,6 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
-import type { PermissionLevel } from "../../util/autoTheme";
 import { directorySessionKey } from "../../util/ids";
+import type { PermissionLevel } from "../../util/settingsCore";
 import type { ComposerCore } from "../composerCore";
 import { captureComposerSnapshot, composerSnapshotMatches } from "../drafts/composerDraft";
 import { holdNewSession, isSessionOwnershipBlocked } from "../queue/sessionDriver";

@@ -1,7 +1,7 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { ArrowLeft, Bot } from "lucide-react";
 import { memo, useEffect, useLayoutEffect, useMemo, useState } from "react";
-import type { ActivityStatus } from "../../activity/model/items";
+import type { ActivityStatus } from "../../activity/model/status";
 import { ActivityMarker } from "../../activity/rows/RowParts";
 import { pendingResultText, subagentStatusLabel } from "../../activity/subagents/identity";
 import { SubagentAutoProcessing, useSubagentReminderTurns } from "../../activity/subagents/SubagentAutoProcessing";

@@ -1,5 +1,5 @@
 import type { DiffHunk } from "@ostrel/protocol/engine";
-import { isPlainRecord } from "@ostrel/protocol/records";
+import { isCount, isPlainRecord } from "@ostrel/protocol/records";
 
 /** The engine's answer about one uncommitted file. It is cut where it would grow too large. */
 export interface BoundedDiffPreview {
@@ -20,10 +20,6 @@ type DiffPreviewReason = (typeof REASONS)[number];
 const MAX_HUNKS = 64;
 const MAX_HUNK_LINES = 20_000;
 const REVISION_PATTERN = /^[0-9a-f]{64}$/;
-
-function isCount(value: unknown): boolean {
-  return typeof value === "number" && Number.isSafeInteger(value) && value >= 0;
-}
 
 function isHunk(value: unknown): boolean {
   if (!isPlainRecord(value)) return false;

@@ -6,9 +6,9 @@ import {
   useSessionStructureRevision,
 } from "../../runtime/provider/hooks";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
-import { sessionDiffFingerprint } from "../../session/titles/threadFrame";
 import { resolveFileReferenceInWorkspace } from "../../thread/models/references";
-import { useLatest } from "../../ui/layers";
+import { sessionDiffFingerprint } from "../../transcript/view/threadFingerprint";
+import { useLatest } from "../../ui/hooks";
 import { getDesktopBridge } from "../../util/bridge";
 import type { PreviewAttempt } from "../panel/requests";
 import type { PreviewEntry, PreviewSelection } from "../preview/records";

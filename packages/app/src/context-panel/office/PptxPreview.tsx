@@ -1,8 +1,7 @@
 import type { PptxViewer } from "@aiden0z/pptx-renderer";
 import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { useIsVisible } from "../../ui/hooks";
-import { useLatest } from "../../ui/layers";
+import { useIsVisible, useLatest } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/zoom";
 import type { DocumentStatus } from "./DocxPreview";

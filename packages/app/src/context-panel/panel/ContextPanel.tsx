@@ -4,8 +4,7 @@ import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/pr
 import type { WorkspaceMode } from "../../state/activeSession";
 import { focusRightPanelTab, type RightPanelOwner } from "../../state/paneRequests";
 import { subagentTargetsFingerprint } from "../../thread/models/tasks/subagents";
-import { useStoreValue } from "../../ui/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest, useStoreValue } from "../../ui/hooks";
 import { isPaneLeavingKey, LEAVING_KEY_LABEL } from "../leavingKey";
 import { FileActions } from "./FileActions";
 import { PaneLayers } from "./PaneLayers";

@@ -14,8 +14,7 @@ import { EMPTY_LIST, useBatchedRuntimeState, useRuntime } from "../../runtime/pr
 import { clearFocusedTask, onFocusTask, peekFocusedTask } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Check } from "../../ui/Choice";
-import { useSecondClock } from "../../ui/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest, useSecondClock } from "../../ui/hooks";
 import { mayHaveHappened } from "../../util/engineHttp";
 import { createStore, perOwner } from "../../util/store";
 import type { PaneProps } from "./paneProps";

@@ -4,7 +4,7 @@ import { Markdown } from "../../markdown/Markdown";
 import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
 import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWorkspaceReferenceVerifier";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
 import { plainMimeType } from "../../util/fileKinds";

@@ -1,5 +1,6 @@
 import type { MessageInfo, ToolPart } from "@ostrel/protocol/engine";
 import type { PlainRecord } from "@ostrel/protocol/records";
+import { isCount } from "@ostrel/protocol/records";
 import { isSpecChangePath } from "../../composer/spec/specRequests";
 import {
   isCompactionSummaryMessage,
@@ -32,9 +33,6 @@ export interface SpecTranscriptInput {
 const MAX_ACTIVE_CHANGES = 100;
 const COMMANDS: readonly unknown[] = ["new", "status", "validate", "archive"];
 const PHASES = ["propose", "apply", "ready-to-archive"] as const;
-
-const isCount = (value: unknown): value is number =>
-  typeof value === "number" && Number.isSafeInteger(value) && value >= 0;
 
 /** Only what is valid: the rest must not overwrite what is known. */
 function specCardFields(entry: PlainRecord): Pick<SpecTranscriptCard, "phase" | "tasks" | "errors"> {

@@ -20,7 +20,7 @@ export interface OpenText {
   readonly isCode: boolean;
 }
 
-/** What can neither begin nor end anything in a line that has words already. */
+/** Characters that neither open nor close Markdown in a line that has words already. */
 const WORDS = /^(?:[\p{L}\p{N} ,:'")，。、：？（）“”-]|\.(?= |$))*$/u;
 const CODE = /^[^`~\r]*$/;
 const SPACE_AT_END = { words: / *$/, code: /\n?$/ };

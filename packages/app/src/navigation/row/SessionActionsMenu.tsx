@@ -2,7 +2,7 @@ import { AppWindow, Archive, Ellipsis, GitFork, PencilLine, Trash2 } from "lucid
 import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { Menu, MenuHead, MenuItem, MenuLine } from "../../ui/Menu";
 
 /** A trigger that moves further than this has scrolled away from its menu. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { capabilityErrorMessage } from "../../session/actions/capabilityClient";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import type { SideQuestions } from "./sideQuestions";
 
 export const MAX_QUESTION_CHARS = 20_000;

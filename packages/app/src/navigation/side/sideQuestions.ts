@@ -24,7 +24,7 @@ export function useSideQuestions(directory: string, sessionID: string) {
   const run = useCallback(
     async (work: Work, request: (signal: AbortSignal) => Promise<readonly BtwEntry[]>, pending?: string) => {
       const own = session.current;
-      // An answer under way brings the list with it.
+      // The answer to a question that is under way contains the list.
       if (!own || own.isAsking) return false;
       own.isAsking = work === "asking";
       own.latest += 1;

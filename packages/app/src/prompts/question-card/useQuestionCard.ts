@@ -15,7 +15,7 @@ import { respondToQuestion } from "../../session/questions/ownedQuestions";
 import { sendQueue } from "../../state/sendQueue";
 import type { PlanExitQuestion } from "../../thread/models/planQuestion";
 import { planExitModeForLabel } from "../../thread/models/questions";
-import type { PermissionLevel } from "../../util/autoTheme";
+import type { PermissionLevel } from "../../util/settingsCore";
 import { getSentQuestions, useSentQuestions } from "../sentQuestions";
 import { answersToSend, type CardAnswers, canSubmit, chooseOption, hasAnswer, NO_ANSWERS, typeAnswer } from "./answers";
 

@@ -1,6 +1,6 @@
 import { createEmitter, type Emitter } from "@ostrel/protocol/collections";
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
-import { asPlainRecord, isNonBlankText, isPlainRecord } from "@ostrel/protocol/records";
+import { asPlainRecord, isCount, isNonBlankText, isPlainRecord } from "@ostrel/protocol/records";
 import { useCallback, useSyncExternalStore } from "react";
 import { directorySessionKey } from "../../util/ids";
 import { onStorageChange, type PageStorage, pageStorage } from "../../util/storage";
@@ -28,7 +28,6 @@ export function completedGoalStorageKey(directory: string, sessionID: string): s
 }
 
 const isTime = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value >= 0;
-const isCount = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0;
 
 /** The goal as a record of its own, if it is done and sound. */
 function validateCompletedGoal(goal: unknown): CompletedGoal | undefined {

@@ -6,7 +6,7 @@ import type {
   HistoryPage,
   HistoryPartsPage,
 } from "@ostrel/protocol/engine";
-import { isPlainRecord } from "@ostrel/protocol/records";
+import { isCount, isPlainRecord } from "@ostrel/protocol/records";
 import { ApiResponseError, callEngine, EngineError, ResponseTooLargeError } from "../../util/engineHttp";
 import type { EngineTransport } from "./transport";
 
@@ -280,4 +280,3 @@ const isText = (value: unknown, maxLength: number): value is string =>
   typeof value === "string" && value.length <= maxLength;
 const isId = (value: unknown): value is string => isText(value, ID_MAX_LENGTH);
 const isRevision = (value: unknown): boolean => typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;

@@ -80,7 +80,7 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
     publish();
   }
 
-  /** The same request again is the same entry, unless it says something new. */
+  /** A request keeps its entry, and whether that was read, until its summary changes. */
   function updatePending(): void {
     const resolver = getQuestionOwnershipResolver(runtime);
     const sources = collectNotificationSources(runtime.store.get(), resolver?.owner, resolver?.resolved).filter(

@@ -11,8 +11,8 @@ import {
   text,
   user,
 } from "../../../test/sessionRecords";
+import { threadStateFingerprint } from "../../transcript/view/threadFingerprint";
 import { autoTitleCandidate, isDefaultSessionTitle, noticeTitle, titleFromPrompt } from "./autoTitle";
-import { threadStateFingerprint } from "./threadFrame";
 
 test.each([
   ["\n# Fix the login page\nand more", "Fix the login page"],

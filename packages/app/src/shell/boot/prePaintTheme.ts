@@ -3,13 +3,12 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import {
   autoThemeAt,
   conversationFontSizePx,
-  hasSettingsCore,
   readAutoThemePrefs,
   resolveThemeName,
-  type SettingsCore,
   type SunTimes,
   uiFontSizePx,
 } from "../../util/autoTheme";
+import { hasSettingsCore, type SettingsCore } from "../../util/settingsCore";
 
 const FALLBACK: SettingsCore = {
   version: 1,

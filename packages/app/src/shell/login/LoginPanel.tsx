@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { LoginPanelView } from "./LoginPanelView";
 import { useLoginController } from "./useLoginController";
 

@@ -4,8 +4,7 @@ import { type NotificationCenterView, useNotificationCenter } from "../../sessio
 import { useSessionAttentionFeed } from "../../session/lifecycle/attention";
 import type { NotificationRecord } from "../../session/notices/notificationRecords";
 import { useQuestionDesktopNotices, useQuestionNotices } from "../../session/notices/questionNotices";
-import { useStoreValue } from "../../ui/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest, useStoreValue } from "../../ui/hooks";
 import type { Shell } from "../createShell";
 import { createSessionEntries, type SessionEntries } from "../navigation/sessionEntries";
 

@@ -4,7 +4,7 @@ import { hasAccountCredentials } from "../../account/menu/accountStatus";
 import { getAuthSnapshot, subscribeAuthSnapshots } from "../../runtime/account/authStatus";
 import { updateSettings } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { isShortcutOverlayOpen, keyCharacter, type ShortcutId, shortcutDecision } from "../../ui/shortcuts";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import type { Shell } from "../createShell";
@@ -14,8 +14,8 @@ import { isOverlayOpen } from "./overlays";
 import { type ShellCommand, shellCommandOf } from "./shellKeys";
 import { isModalPresent, watchOverlays } from "./watchOverlays";
 
-/** What the shell's keys do; a command that is missing does nothing yet. */
-export type ShortcutActions = Readonly<Partial<Record<ShortcutId, () => void>>>;
+/** What the shell's keys do. */
+export type ShortcutActions = Readonly<Record<ShortcutId, () => void>>;
 
 function readMenuInputs({ context, overlays }: Shell, logoutBusy: boolean): FileMenuInputs {
   const { directory, state, bridge, page } = context;
@@ -43,7 +43,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
     const { state } = context;
     let logoutBusy = false;
 
-    const newSession = () => latestShortcuts.current["new-session"]?.();
+    const newSession = () => latestShortcuts.current["new-session"]();
     const runMenu = (command: FileMenuCommand) => {
       if (command === "new-session") newSession();
       else if (command === "open-folder") void tabs.addWorkspace();
@@ -73,7 +73,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
           return workbench.openPane(command.pane);
         case "shortcut":
           return shortcutDecision(command.id, shownConversation(context) !== undefined).run
-            ? latestShortcuts.current[command.id]?.()
+            ? latestShortcuts.current[command.id]()
             : undefined;
       }
     };

@@ -11,7 +11,7 @@ import {
 import type { FindMessage } from "../../thread/find/findText";
 import { getRevertMessageID, visibleMessagesAtRevert } from "../../thread/models/revertPoint";
 import { parseUserTextLinks } from "../../transcript/timeline/userTextLinks";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 
 const loadRenderer = async () => (await import("../../markdown/html/render")).renderSearchableMarkdown;
 const NO_ROWS: readonly FindRow[] = [];

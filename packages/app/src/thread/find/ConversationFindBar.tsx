@@ -3,7 +3,8 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef }
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { SearchField } from "../../ui/Field";
-import { isComposingKey, useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
+import { isComposingKey } from "../../ui/layers";
 import { isTextEntryElement, keyCharacter } from "../../ui/shortcuts";
 import { getFrameScheduler } from "../../util/frames";
 import "./ConversationFindBar.css";

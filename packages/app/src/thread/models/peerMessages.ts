@@ -1,5 +1,5 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
-import { asPlainRecord, type PlainRecord, sanitizeDisplayName, stringOrEmpty } from "@ostrel/protocol/records";
+import { asPlainRecord, isCount, type PlainRecord, sanitizeDisplayName, stringOrEmpty } from "@ostrel/protocol/records";
 import { inLanguage, type TextPair } from "../../i18n/translate";
 import { isSessionId } from "../../util/ids";
 import { hasWordSequence, type WordSequence } from "../../util/patterns";
@@ -388,8 +388,4 @@ export function buildPeerToolView(part: MessagePart): PeerToolView | undefined {
     ...(isSessionId(targetSessionID) && { targetID: targetSessionID }),
     ...(isCount(subagentCount) && isCount(peerCount) && { counts: { subagents: subagentCount, peers: peerCount } }),
   };
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }

@@ -1,7 +1,6 @@
 import { type RefCallback, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { loadSettings, onSettingsChange } from "../../state/settings";
-import { useStoreValue } from "../../ui/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest, useStoreValue } from "../../ui/hooks";
 import type { ReadingPosition } from "../rows/base/geometry";
 import type { DrawnRows } from "./drawnRows";
 import { createTranscriptScroller, type ScrollFacts, type ScrollView, type TranscriptScroller } from "./following";

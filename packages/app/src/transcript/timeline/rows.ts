@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { ACTIVITY_STATUS_PRIORITY, type ActivityStatus } from "../../activity/model/items";
+import { ACTIVITY_STATUS_PRIORITY, type ActivityStatus } from "../../activity/model/status";
 import { stripReasoningMarkers } from "../../thread/models/reasoningText";
 import { isVisibleTextPart } from "../../thread/models/records";
 

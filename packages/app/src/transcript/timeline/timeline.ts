@@ -1,5 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import { foldActivityStatus } from "../../activity/model/items";
+import { foldActivityStatus } from "../../activity/model/status";
 import { partsOf } from "../../thread/models/records";
 import { uniqueItemId } from "../../util/ids";
 import { type FirstPassRow, groupTurnActivity } from "./firstPass";

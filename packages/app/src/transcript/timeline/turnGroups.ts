@@ -1,5 +1,5 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
-import { foldActivityStatus } from "../../activity/model/items";
+import { foldActivityStatus } from "../../activity/model/status";
 import { reportedWorkID } from "../../session/turns/messageTurns";
 import { hasFinalError, isFinalAnswerMessage, isVisibleContentPart, partsOf } from "../../thread/models/records";
 import type { FirstPassMessage, FirstPassRow } from "./firstPass";
@@ -31,7 +31,7 @@ export interface Stretch {
   readonly isLast: boolean;
   /** Letters from other conversations before it. */
   readonly letters: number;
-  /** The message that separates it from what was before. */
+  /** The compaction or the letter right before it. */
   readonly boundaryID?: string | undefined;
 }
 

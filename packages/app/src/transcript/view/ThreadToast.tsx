@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { Toast, ToastPlace } from "../../ui/Toast";
 
 const SHOWN_MS = 8000;

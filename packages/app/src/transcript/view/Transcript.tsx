@@ -1,5 +1,5 @@
 import { Suspense } from "react";
-import type { DisclosurePolicy } from "../../activity/model/items";
+import type { DisclosurePolicy } from "../../activity/model/status";
 import { cloudSlots } from "../../cloud/slots";
 import type { OutboxItem } from "../../composer/submission/outbox";
 import { translate } from "../../i18n/translate";

@@ -2,7 +2,7 @@ import type { MessagePart } from "@ostrel/protocol/engine";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { footerCopyText } from "../../session/turns/footers";
 import { visibleTextOfParts } from "../../thread/models/revertPoint";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import type { ThreadModel } from "./useThreadModel";
 
 const COPIED_MARK_MS = 1400;

@@ -15,8 +15,7 @@ import {
 } from "../../thread/models/compaction";
 import { type ExportMessage, exportConversationMarkdown } from "../../thread/models/exportMarkdown";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
-import { useStoreValue } from "../../ui/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest, useStoreValue } from "../../ui/hooks";
 import { saveMarkdownExport } from "../../util/bridge";
 import { directorySessionKey } from "../../util/ids";
 import { createStore, perOwner } from "../../util/store";

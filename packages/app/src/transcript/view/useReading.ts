@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
-import type { DisclosurePolicy } from "../../activity/model/items";
+import type { DisclosurePolicy } from "../../activity/model/status";
 import {
   consumeFocusedBackgroundTask,
   onFocusBackgroundTask,
@@ -7,7 +7,7 @@ import {
 } from "../../state/paneRequests";
 import { sendQueue } from "../../state/sendQueue";
 import { findTaskMessageID } from "../../thread/models/tasks/launches";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { rowContentFingerprint } from "../rows/base/fingerprints";
 import { readingPositions } from "../rows/base/geometry";
 import { resolveRestoreAnchor } from "../scroll/anchors";

@@ -20,7 +20,6 @@ import {
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
-import { threadStateFingerprint } from "../../session/titles/threadFrame";
 import { errorHistoryVersion, readSessionErrorHistory, subscribeSessionErrorHistory } from "../../session/turns/errors";
 import { deriveTurnOutcome, type TurnOutcome } from "../../session/turns/outcome";
 import { useSessionQueue } from "../../state/sendQueue";
@@ -48,6 +47,7 @@ import {
 } from "../timeline/progress";
 import { type LiveTodoProjection, projectLiveTodos } from "../timeline/turnProjections";
 import { type ConversationFacts, createConversationFactsReader } from "./conversationFacts";
+import { threadStateFingerprint } from "./threadFingerprint";
 import { createThreadRowsBuilder, type ThreadRows } from "./threadRows";
 import { useWaitingCalls, type WaitingCalls } from "./useWaitingCalls";
 

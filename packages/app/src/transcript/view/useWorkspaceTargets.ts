@@ -12,7 +12,7 @@ import {
   type ReadSource,
   resolveFileReferenceInWorkspace,
 } from "../../thread/models/references";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { useKeyed } from "../../ui/useKeyed";
 import { isAbsoluteWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import { openAttachmentDetail, openFileMenu } from "../rows/base/attachments";

@@ -1,6 +1,5 @@
 import { type CSSProperties, useEffect, useRef, useState } from "react";
-import { useStoreValue } from "../../ui/hooks";
-import { useLatest } from "../../ui/layers";
+import { useLatest, useStoreValue } from "../../ui/hooks";
 import { watchMediaQuery } from "../../util/visibility";
 import type { DayPart, WeatherPresentation, WeatherSceneLayer } from "../scene/types";
 import { createWeatherBackdrop } from "./backdrop";

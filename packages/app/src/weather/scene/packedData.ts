@@ -1,3 +1,5 @@
+import { isCount } from "@ostrel/protocol/records";
+
 const LARGEST_BYTES = 4 * 1024 * 1024;
 const CONTAINER_HEAD_BYTES = 5;
 const DELTA_STRIDES: readonly (number | undefined)[] = [0, 1, 4];
@@ -73,5 +75,3 @@ function sliceOf(tail: Uint8Array, range: unknown): number[] | string {
   for (let at = 0; at < slice.length; at += 8192) text += String.fromCharCode(...slice.subarray(at, at + 8192));
   return btoa(text);
 }
-
-const isCount = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0;

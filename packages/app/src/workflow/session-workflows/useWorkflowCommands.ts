@@ -1,7 +1,7 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { WorkflowCommand, WorkflowRun } from "@ostrel/protocol/workflow";
 import { useCallback, useRef, useState } from "react";
-import { useLatest } from "../../ui/layers";
+import { useLatest } from "../../ui/hooks";
 import { type WorkflowCommandError, workflowCommandErrorMessage } from "../model/failures";
 import { workflowAttemptLimitMessage } from "../model/rules";
 import { workspaceActivityStatusText } from "../pieces/continuation";

@@ -10,7 +10,7 @@ import {
 import { translatePhrase } from "../../../i18n/translate";
 import { type ProjectGalaxyDocument, pruneVacatedProjectGroups } from "../../../state/projectGroups";
 import { SETTINGS_STORAGE_KEY } from "../../../state/settings";
-import { useLatest } from "../../../ui/layers";
+import { useLatest } from "../../../ui/hooks";
 import { onStorageChange } from "../../../util/storage";
 import { createStore } from "../../../util/store";
 import type {

@@ -12,8 +12,7 @@ import {
 import { type MessageDescriptor, translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
 import type { useProjectGroups } from "../../../state/projectGroupStore";
-import { useStoreValue } from "../../../ui/hooks";
-import { useLatest } from "../../../ui/layers";
+import { useLatest, useStoreValue } from "../../../ui/hooks";
 import { watchMediaQuery } from "../../../util/visibility";
 import { clusterExtents } from "../engine/geometry";
 import { useGalaxyAppearance } from "../placement/appearance";

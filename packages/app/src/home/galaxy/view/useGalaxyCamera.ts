@@ -9,7 +9,7 @@ import {
   useSyncExternalStore,
 } from "react";
 import { flushSync } from "react-dom";
-import { useLatest } from "../../../ui/layers";
+import { useLatest } from "../../../ui/hooks";
 import { createStore } from "../../../util/store";
 import { createFrameBatcher, maxGalaxyZoom, revealShift, wheelZoomFactor, zoomCameraAt } from "../engine/camera";
 import { type CameraFit, GALAXY_READABLE_SCALE, type GalaxyCamera, type Rect, type Size } from "../engine/model";

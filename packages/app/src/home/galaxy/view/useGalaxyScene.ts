@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { ProjectGalaxyDocument } from "../../../state/projectGroups";
 import { type ProjectUsage, readProjectUsage } from "../../../state/projectUsage";
-import { useLatest } from "../../../ui/layers";
+import { useLatest } from "../../../ui/hooks";
 import { localPageStorage } from "../../../util/storage";
 import { fitBesidePanels, fitGalaxyCamera, fitGalaxyToStage } from "../engine/camera";
 import { foldGroups } from "../engine/gathering";

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { type MessageDescriptor, makeMessageDescriptor, translate } from "../../../i18n/translate";
 import { loadSettings, onSettingsChange } from "../../../state/settings";
-import { useLatest } from "../../../ui/layers";
+import { useLatest } from "../../../ui/hooks";
 import { sendPageEvent } from "../../../util/pageEvents";
 import type { GalaxyCamera, GalaxyStyle } from "../engine/model";
 import { restoreGalaxyStyle } from "../placement/store";

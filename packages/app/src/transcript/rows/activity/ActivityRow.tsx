@@ -1,6 +1,7 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { memo } from "react";
-import type { ActivityItem, DisclosurePolicy, TurnClock } from "../../../activity/model/items";
+import type { ActivityItem, TurnClock } from "../../../activity/model/items";
+import type { DisclosurePolicy } from "../../../activity/model/status";
 import { formatProgressStatus, latestActiveActionLabel, type ProgressModel } from "../../../activity/model/wording";
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
 import { translate } from "../../../i18n/translate";

@@ -1,11 +1,6 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import {
-  type ActivityStatus,
-  buildActivityItems,
-  routineScopeByMessage,
-  settleActivityStatus,
-  splitPublicNarration,
-} from "../../../activity/model/items";
+import { buildActivityItems, routineScopeByMessage, splitPublicNarration } from "../../../activity/model/items";
+import { type ActivityStatus, settleActivityStatus } from "../../../activity/model/status";
 import { summarizeTurnActions } from "../../../activity/model/wording";
 import type { MessageKey } from "../../../i18n/catalogue";
 import { translate, translateDynamic } from "../../../i18n/translate";

@@ -1,6 +1,6 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { isNonBlankText } from "@ostrel/protocol/records";
-import { type ActivityStatus, foldActivityStatus } from "../../../activity/model/items";
+import { type ActivityStatus, foldActivityStatus } from "../../../activity/model/status";
 import { translate } from "../../../i18n/translate";
 import type { ThreadPartItem } from "../../../thread/models/displayItems";
 import {

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import type { ActivityItem, ActivityStatus } from "../../../activity/model/items";
+import type { ActivityItem } from "../../../activity/model/items";
+import type { ActivityStatus } from "../../../activity/model/status";
 import { ActivityContentRow } from "../../../activity/rows/ActivityRows";
 import { AssistantPartView } from "../../../activity/tools/AssistantPart";
 import {

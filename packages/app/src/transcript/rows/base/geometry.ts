@@ -1,5 +1,5 @@
 import { createLruCache } from "@ostrel/protocol/collections";
-import type { DisclosurePolicy } from "../../../activity/model/items";
+import type { DisclosurePolicy } from "../../../activity/model/status";
 import type { TranscriptRow } from "../../timeline/rows";
 import { tokenListHash } from "./fingerprints";
 

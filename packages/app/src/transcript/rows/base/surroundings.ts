@@ -1,7 +1,7 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
 import { createContext } from "react";
 import type { WorkspacePreviewRequest } from "../../../activity/model/actionWords";
-import type { DisclosurePolicy } from "../../../activity/model/items";
+import type { DisclosurePolicy } from "../../../activity/model/status";
 import type { WorkspaceMode } from "../../../state/activeSession";
 import { bumpPerformanceAuditCount } from "../../../util/audit";
 

@@ -1,5 +1,6 @@
 import type { MessageInfo, MessagePart, TurnFileDiff } from "@ostrel/protocol/engine";
-import type { DisclosurePolicy, TurnClock } from "../../../activity/model/items";
+import type { TurnClock } from "../../../activity/model/items";
+import type { DisclosurePolicy } from "../../../activity/model/status";
 import type { ProgressModel } from "../../../activity/model/wording";
 import type { KnowledgePublishOutcome } from "../../../knowledge/link/publishOutcome";
 import type { SpecTranscriptCard } from "../../../knowledge/spec/transcriptCards";

@@ -1,8 +1,8 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { compareIds } from "../../runtime/store/sortedArray";
+import { findSession } from "../../session/lists/metadataIndex";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
-import { findSession } from "../lists/metadataIndex";
 
 /**
  * Changes with all that a conversation shows besides its messages' content: with `useThreadContentRevision` it tells
