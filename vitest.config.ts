@@ -1,3 +1,4 @@
+import { devNull } from "node:os";
 import react from "@vitejs/plugin-react";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
@@ -5,6 +6,9 @@ import { findBrowser } from "./scripts/browser.mjs";
 
 // These limits only end a test that hangs, so they are wide enough for a busy machine. Speed is measured in `bench/`.
 const PATIENCE = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
+
+/** The git settings of whoever runs the tests don't count: a fresh machine has none. */
+const env = { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_SYSTEM: devNull };
 
 // Three kinds of test: logic in Node.js, views in a real browser, and the whole built application.
 export default defineConfig({
@@ -14,6 +18,7 @@ export default defineConfig({
         test: {
           name: "unit",
           environment: "node",
+          env,
           include: ["packages/*/{src,test,scripts}/**/*.test.{ts,tsx}"],
           exclude: ["**/*.browser.test.*", "**/node_modules/**"],
           ...PATIENCE,
@@ -61,6 +66,7 @@ export default defineConfig({
         test: {
           name: "e2e",
           environment: "node",
+          env,
           include: ["e2e/**/*.test.ts"],
           // Each test starts the application, several of them side by side.
           testTimeout: 600_000,

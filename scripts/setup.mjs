@@ -10,9 +10,19 @@ import { findBrowser } from "./browser.mjs";
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 export const CACHE = join(ROOT, "node_modules", ".cache", "ostrel");
 
+const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12)) {
+  console.error(`Ostrel needs Node.js 20.19, 22.12 or newer; this is ${process.version}.`);
+  process.exit(1);
+}
+
 const NO_SHELL =
   "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge. " +
   "Install one (Electron: npx install-electron), or set OSTREL_BROWSER to a browser's program.";
+
+const NO_BROWSER =
+  "Tests and pictures need Chromium, Google Chrome or Microsoft Edge. " +
+  "If there is one outside the PATH, set OSTREL_BROWSER to its program.";
 
 /** Runs a program with this terminal and resolves with its exit status. */
 export function run(command, args, options = {}) {
@@ -90,6 +100,6 @@ export async function ensureShell({ browser = false } = {}) {
   if (isRootOnDebian()) {
     if (aptInstall("chromium", "fonts-noto-cjk") && findBrowser()) return;
   } else if (!browser && (await ensureElectron())) return;
-  console.error(NO_SHELL);
+  console.error(browser ? NO_BROWSER : NO_SHELL);
   process.exit(1);
 }

@@ -13,7 +13,7 @@ import { dirname, join } from "node:path";
 import type { FileStatusEntry, ProjectInfo, Skill } from "@ostrel/protocol/engine";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type StandIn, startEngine } from "./standin";
-import { makeFolder, makeRepository, runGit } from "./workspace";
+import { makeFolder, makeRepository, runGit, setAuthor } from "./workspace";
 
 let engine: StandIn;
 
@@ -198,6 +198,7 @@ test("worktrees, submodules and subfolders are the repositories that they were",
   mkdirSync(join(shelf, "store"));
   runGit(apart, "init", "--quiet", `--separate-git-dir=${join(shelf, "store/.git")}`);
   for (const directory of [join(shelf, "linked"), join(main, "module"), join(main, "sub"), apart]) {
+    setAuthor(directory);
     writeFileSync(join(directory, "a.txt"), "2\n");
     const status = () => engine.request<FileStatusEntry[]>("GET", "/file/status", { directory });
     expect(await status()).toEqual([{ path: "a.txt", status: "modified", added: 1, removed: 1 }]);
@@ -222,6 +223,7 @@ test("what the user asks for runs hooks and filters, and fetches what a partial 
   const shelf = realpathSync(makeFolder());
   const directory = join(shelf, "partial");
   runGit(shelf, "clone", "--quiet", "--filter=blob:none", "--sparse", `file://${origin}`, "partial");
+  setAuthor(directory);
   const missing = () => runGit(directory, "rev-list", "--objects", "--all", "--missing=print").match(/^\?/gm)?.length;
   expect(missing()).toBe(1);
   runGit(directory, "config", "filter.large.clean", "tr a-z A-Z");

@@ -19,12 +19,17 @@ export function runGit(folder: string, ...args: string[]): string {
   return execFileSync("git", args, { cwd: folder, encoding: "utf8" });
 }
 
+/** Commits need a name, which a fresh machine doesn't have. */
+export function setAuthor(folder: string): void {
+  runGit(folder, "config", "user.name", "Test");
+  runGit(folder, "config", "user.email", "test@example.com");
+}
+
 /** The same, with everything in it committed. */
 export function makeRepository(files: Record<string, string> = {}): string {
   const folder = makeFolder(files);
   runGit(folder, "init", "--quiet", "--initial-branch=main");
-  runGit(folder, "config", "user.name", "Test");
-  runGit(folder, "config", "user.email", "test@example.com");
+  setAuthor(folder);
   runGit(folder, "add", "--all");
   runGit(folder, "commit", "--quiet", "--allow-empty", "--message=start");
   return folder;

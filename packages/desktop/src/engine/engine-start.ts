@@ -59,6 +59,7 @@ export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(
       await initializeEngine();
       if (isQuitting() || state.engineUrl === null) throw new Error("Engine startup interrupted");
     } catch (error) {
+      if (!isQuitting()) console.error("engine start failed:", error instanceof Error ? error.message : error);
       state.lastEngineFailureId =
         diagnostics.native("engine.start", "ENGINE_START_FAILED") ?? state.lastEngineFailureId;
       // A clean-up that has just failed isn't repeated: its engine waits for the next attempt.

@@ -67,7 +67,9 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
       for (run = 1; ; run += 1) {
         const folder = profileFolder("browser");
         const claim = await claimFolder(folder, undefined, () => isEnding || windows.all().length === 0);
-        if (claim) return { folder, release: () => void claim.close() };
+        if (!claim) continue;
+        if (run > 1) console.log("Ostrel runs already: this run has projects and settings of its own.");
+        return { folder, release: () => void claim.close() };
       }
     },
     downloads: downloadsFolder(env),

@@ -151,7 +151,10 @@ export async function openElectronShell(): Promise<Shell> {
           // Where the disk allows no claims, each run behaves as if it were the only one.
           if ((await claimFolder(folder).catch(() => undefined)) === null) continue;
           // The first run's storage stays in the data folder itself, as in earlier versions.
-          if (run > 1) app.setPath("sessionData", folder);
+          if (run > 1) {
+            app.setPath("sessionData", folder);
+            console.log("Ostrel runs already: this run has projects and settings of its own.");
+          }
           return;
         }
       },
