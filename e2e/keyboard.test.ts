@@ -239,3 +239,13 @@ test("after a click into the answer of a side question the next words are a ques
   expect(await side.getByRole("textbox").inputValue()).toBe("So So ");
   expect(await page.locator(FIELD).textContent()).toBe("");
 });
+
+test("after a click into an answer the menu's keys work as before", async () => {
+  await openProject();
+  await send("What now?", [{ say: "The ebb." }]);
+  await page.keyboard.type("Half");
+  await page.getByText("The ebb.").click();
+  const closed = page.waitForEvent("close");
+  await press("Control+q");
+  await closed;
+});

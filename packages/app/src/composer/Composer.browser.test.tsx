@@ -183,6 +183,20 @@ test.each([
   await expect.poll(queued).toEqual(sent);
 });
 
+test("a word stuck to Chinese may be no file: Enter sends it, Tab takes the file", async () => {
+  await open();
+  for (const [key, left] of [
+    ["{Tab}", "看@src/gauge.ts "],
+    ["{Enter}", ""],
+  ] as const) {
+    await userEvent.keyboard("看@gau");
+    await expect.poll(() => find("composer-menu")).not.toBeNull();
+    await userEvent.keyboard(key);
+    await expect.poll(text).toBe(left);
+  }
+  expect(queued()).toEqual([[SESSION, "看@src/gauge.ts 看@gau"]]);
+});
+
 test("a file that was chosen from the list isn't inserted again by the search for a quicker Enter", async () => {
   const answers = await openSearch();
   await userEvent.keyboard("s");
@@ -245,6 +259,15 @@ test("an input method's Enter never sends", async () => {
   await expect.poll(text).toBe("你好");
   expect(queued()).toEqual([]);
   await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toEqual([[SESSION, "你好"]]);
+});
+
+test("Enter right behind a composed word sends it", async () => {
+  await open();
+  await cdp().send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+  field()?.addEventListener("compositionend", () => queueMicrotask(() => field()?.dispatchEvent(enter)));
+  await cdp().send("Input.insertText", { text: "你好" });
   await expect.poll(queued).toEqual([[SESSION, "你好"]]);
 });
 

@@ -131,11 +131,19 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     if (!editor || event.defaultPrevented) return;
     const { key, shiftKey, altKey, ctrlKey, metaKey, repeat } = event;
     const isComposing = editor.getSnapshot().composing || isComposingKey(event.nativeEvent);
+    if (key === "Enter" && isComposing && !isComposingKey(event.nativeEvent)) {
+      // The composed word is complete, but not in the text yet: Enter comes again when it is.
+      event.preventDefault();
+      const { target } = event;
+      const again = new KeyboardEvent(event.type, event.nativeEvent);
+      core.whenComposed(() => core.timers.after(0, () => target.dispatchEvent(again)));
+      return;
+    }
     const action = composerKeyAction(
       { key, shiftKey, altKey, ctrlKey, metaKey, repeat, isComposing, apple: isApplePlatform() },
       {
         isCompleting: state.completion !== undefined,
-        canComplete: completion.canTake,
+        canComplete: completion.canTake && !(key === "Enter" && completion.index < 0),
         isBusy: facts.busy,
         isBareSpecSwitch: facts.kind.isBareSpecSwitch,
         isRecalling: core.historyNavigation.index !== undefined,

@@ -674,6 +674,35 @@ test.each([
   },
 );
 
+function Commit() {
+  const [text, setText] = useState("");
+  const onKeyDown = ({ key }: { key: string }) => key === "Enter" && setText("");
+  return (
+    <input data-testid="message" value={text} onChange={(event) => setText(event.target.value)} onKeyDown={onKeyDown} />
+  );
+}
+
+test.each([
+  ["conversation", "transcript", "transcript"],
+  ["panel", "diff", "message"],
+])("after a commit, a click into the %s leaves the focus on the %s", async (_place, id, owner) => {
+  await show(
+    <>
+      <section tabIndex={-1} data-testid="transcript">
+        That is done.
+      </section>
+      <p tabIndex={-1} data-testid="diff">
+        One line
+      </p>
+      <Commit />
+    </>,
+  );
+  await userEvent.click(get("message"));
+  await press("Fix typo{Enter}");
+  await userEvent.click(get(id));
+  expect(focused()).toBe(owner);
+});
+
 test("a key that scrolls reaches the window although what was clicked has gone", async () => {
   const keys: string[] = [];
   const view = (hasText: boolean) => (

@@ -24,10 +24,13 @@ const OWN_LETTERS =
 const PAGEABLE = "[role='region'],[role='region'] pre,iframe";
 /** Search fields: nobody leaves one in mid-sentence. */
 const IN_SEARCH = ".search *";
+const CONVERSATION = "[data-testid='transcript']";
 
 let isMouse = false;
 /** The field that had the focus when the mouse was pressed. */
 let writer: HTMLElement | undefined;
+/** The empty field that was clicked last, until something is written. */
+let entered: EventTarget | null = null;
 /** What was clicked since, and where in its text. The field has got the focus back. */
 let clicked: { readonly element: HTMLElement; readonly node: Node | null; readonly offset: number } | undefined;
 
@@ -46,10 +49,13 @@ export function hasWords(field: Element | null | undefined): boolean {
 
 /**
  * Gets the caret back after a click. Not an empty composer: cards that ask take keys then, and the space bar scrolls the
- * conversation. Nor a terminal: the next words would run as a command.
+ * conversation. Nor a terminal: the next words would run as a command. After a commit or a side question a click into the
+ * conversation leads on to the next prompt.
  */
 const keepsCaret = (field: Element | undefined): boolean =>
-  hasWords(field) || field?.closest(".composer,.xterm") === null;
+  hasWords(field) ||
+  (field?.closest(".composer,.xterm") === null &&
+    (field === entered || !document.activeElement?.closest(CONVERSATION)));
 
 /** The field that a click has left, unless what has the focus now takes letters itself. */
 function findLeftField(): HTMLElement | undefined {
@@ -103,6 +109,7 @@ function onPress(event: MouseEvent): void {
   // Shift and a click select from the last click on: its place was lost when the field got the focus back.
   if (clicked && event.shiftKey) getSelection()?.collapse(clicked.node, clicked.offset);
   clicked = undefined;
+  if (event.target instanceof Element && isTextField(event.target) && !hasWords(event.target)) entered = event.target;
 }
 
 /** The press has ended, as a click, a menu or a drag. */
@@ -138,10 +145,12 @@ const isForClicked = (event: KeyboardEvent): boolean =>
 function handOver(event: KeyboardEvent, element: HTMLElement): void {
   writer?.blur();
   element.focus({ preventScroll: true });
-  event.stopImmediatePropagation();
   // The page itself, if the element has gone meanwhile.
   const target = document.activeElement ?? document.body;
-  if (!target.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+  const isUnused = target.dispatchEvent(new KeyboardEvent(event.type, event));
+  if (!isUnused) event.preventDefault();
+  // Commands that the page leaves alone, but "Select all", may be the application's menu's, which needs this event.
+  if (!isUnused || !isCommand(event) || /^a$/i.test(keyCharacter(event))) event.stopImmediatePropagation();
 }
 
 function onKeyUp(): void {
@@ -170,11 +179,16 @@ function onKey(event: KeyboardEvent): void {
   if (key === "Tab" || (key.startsWith("Arrow") && focus?.matches(ARROW_ITEMS))) writer = undefined;
 }
 
+function onInput(): void {
+  entered = null;
+}
+
 export function watchWriters(signal: AbortSignal): void {
   const options = { capture: true, signal };
   window.addEventListener("pointerdown", onPress, options);
   window.addEventListener("mousedown", onPress, options);
   for (const type of ["mouseup", "contextmenu", "dragend"] as const) window.addEventListener(type, onRelease, options);
+  window.addEventListener("input", onInput, options);
   window.addEventListener("keydown", onKey, options);
   window.addEventListener("keyup", onKeyUp, options);
 }

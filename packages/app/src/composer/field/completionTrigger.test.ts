@@ -19,8 +19,7 @@ test.each([
   ["请看@采购|，然后总结", "请看@采购合同.xlsx ，然后总结"],
   ["请看@old/pur|chase.xlsx，然后总结", "请看@采购合同.xlsx ，然后总结"],
   ["请看　@pur|", "请看　@采购合同.xlsx "],
-  ["给方法加上@Te|", undefined],
-  ["给样式加上@font-f|", undefined],
+  ["请看@pur|", "请看@采购合同.xlsx "],
   ["请核对@12|", "请核对@采购合同.xlsx "],
   ["See @pur|chase/old.md now", "See @采购合同.xlsx  now"],
   ["写信给user@ho|", undefined],
@@ -28,4 +27,13 @@ test.each([
   ["和/或|", undefined],
 ])("a file chosen in %s", (written, result) => {
   expect(choose(written)).toBe(result);
+});
+
+test.each([
+  ["给方法加上@Te", -1],
+  ["见：@font-f", -1],
+  ["请看@a.t", 0],
+  ["See @te", 0],
+])("the marked row for %s", (written, index) => {
+  expect(detectCompletionTrigger(written, written.length)?.index).toBe(index);
 });

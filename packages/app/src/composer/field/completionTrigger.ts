@@ -9,7 +9,7 @@ export interface CompletionTrigger {
   readonly start: number;
   /** The caret. */
   readonly end: number;
-  /** The row that is marked. */
+  /** The row that is marked; -1 for none. */
   readonly index: number;
 }
 
@@ -27,9 +27,9 @@ export function detectCompletionTrigger(text: string, caret: number): Completion
   const sign = match[1] ?? match[3];
   const query = match[2] ?? match[4] ?? "";
   if (sign !== "@" && sign !== "/" && sign !== "$") return undefined;
-  // "给方法加上@Test" names no file: Enter sends it. "看@a.ts" and "看@2026" do, and behind a blank any word may.
-  if (/^[^\s@]@[a-z_][\w-]*$/iu.test(match[0])) return undefined;
-  return { kind: KINDS[sign], query, start: caret - query.length - 1, end: caret, index: 0 };
+  // "给方法加上@Test" may name no file: no row is marked, and Enter sends it.
+  const index = /^[^\s@]@[a-z_][\w-]*$/iu.test(match[0]) ? -1 : 0;
+  return { kind: KINDS[sign], query, start: caret - query.length - 1, end: caret, index };
 }
 
 export interface CompletedText {

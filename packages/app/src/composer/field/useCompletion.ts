@@ -141,13 +141,14 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     close,
     move(step) {
       if (!trigger || entries.length === 0) return;
-      const next = (index + step + entries.length) % entries.length;
+      const from = index < 0 && step < 0 ? 0 : index;
+      const next = (from + step + entries.length) % entries.length;
       core.update({ completion: { ...trigger, index: next } });
     },
     insert: (entry) => insert(entry),
     canTake: isPending || entries.length > 0,
     take(otherwise) {
-      const entry = entries[index];
+      const entry = entries[Math.max(0, index)];
       if (trigger && isPending) void takeFound(trigger, otherwise);
       else if (entry) insert(entry);
     },

@@ -48,7 +48,13 @@ export function whenUser(type: string, run: (event: Event) => void): void {
 /** Runs after the page's own listeners, unless one of them has called `preventDefault`. */
 function afterPage(event: Event, run: () => void): void {
   // Added now, during the capture phase, it stands behind all listeners that the page has on the window.
-  addEventListener(event.type, (again) => again === event && !event.defaultPrevented && run(), { once: true });
+  const hear = (again: Event) => {
+    // The page may send a key on to another element, in the middle of this event.
+    if (event.isTrusted && !again.isTrusted) return;
+    removeEventListener(event.type, hear);
+    if (again === event && !event.defaultPrevented) run();
+  };
+  addEventListener(event.type, hear);
 }
 
 /**
