@@ -37,6 +37,7 @@ export function restartRecoveryVerdict(state: IdleWait & { readonly hydrated: bo
   return state.hydrated && hasBeenIdle(state) ? "retryable" : "wait";
 }
 
+/** A reply that stopped to run tools is a step: its turn goes on. */
 function hasCompletedReplyAfter(
   messages: readonly MessageInfo[],
   timestamp: number,
@@ -48,6 +49,7 @@ function hasCompletedReplyAfter(
       message.role === "assistant" &&
       message.parentID === parentID &&
       !isCompactionSummaryMessage(message) &&
+      message.finish !== "tool-calls" &&
       Number.isFinite(message.time.completed) &&
       (message.time.completed ?? 0) >= timestamp,
   );

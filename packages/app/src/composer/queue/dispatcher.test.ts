@@ -6,7 +6,6 @@ import { type StandIn, startEngine } from "../../../../engine/test/standin";
 import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
 import { testStorage } from "../../../test/storage";
 import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
-import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
 import type { KnowledgeSelection } from "../../state/knowledgeSelection";
 import { createSendQueueStore, type SendQueueStore } from "../../state/sendQueue";
@@ -43,8 +42,6 @@ async function openPage(queue: SendQueueStore = createSendQueueStore(), server =
   onTestFinished(close);
   const { actions } = runtime;
   await actions.hydrateInstance(directory);
-  // In the application the window does this for the project on show.
-  await getModelInventoryCoordinator(runtime).refreshProviders(directory, { auth: true });
   return {
     runtime,
     queue,
@@ -108,6 +105,18 @@ test("a prompt that never arrived can be sent again once that is certain", async
   expect(await promptsOf(sessionID)).toEqual(["try again"]);
 });
 
+test("a prompt that the engine has taken may begin later", async () => {
+  const { queue, send, openSession } = await openPage();
+  const sessionID = await openSession();
+  await engine.rules([{ route: "POST /session/*/prompt_async", status: 204, times: 1 }]);
+  send(sessionID, "in a while");
+  await new Promise((resolve) => setTimeout(resolve, 4_000));
+  const [entry] = queue.getSnapshot();
+  expect(entry?.state).toBe("sending");
+  await engine.request("POST", `/session/${sessionID}/prompt_async`, { directory, body: entry?.request });
+  await isEmpty(queue);
+});
+
 test("a prompt that a full disk refuses stays, says why and can be sent again", async () => {
   const own = await startEngine();
   onTestFinished(() => own.stop());
@@ -141,13 +150,19 @@ test("a prompt that a full disk refuses stays, says why and can be sent again", 
 test("what is queued when the user stops a turn waits until it is resumed", async () => {
   const { queue, send, openSession, runtime } = await openPage();
   const sessionID = await openSession();
-  await engine.steps([{ wait: 60_000 }], sessionID);
+  await engine.steps(
+    [{ tool: "read", input: {}, output: "", ms: 1_000 }, { say: "Next" }, { wait: 60_000 }],
+    sessionID,
+  );
   send(sessionID, "long work");
   await isEmpty(queue);
-  const status = () => runtime.store.get().instances[directory]?.statuses[sessionID]?.type ?? "idle";
+  const instance = () => runtime.store.get().instances[directory];
+  const status = () => instance()?.statuses[sessionID]?.type ?? "idle";
   await expect.poll(status).toBe("busy");
   send(sessionID, "later");
   await expect.poll(() => queue.getSnapshot()[0]?.releaseAfterParentID).toBeDefined();
+  // The first step ends, and the turn goes on.
+  await expect.poll(() => instance()?.messages[sessionID]?.some(({ finish }) => finish === "tool-calls")).toBe(true);
   const release = queue.pauseForOperation(directory, sessionID);
   await runtime.actions.stop(directory, sessionID);
   await expect.poll(status).toBe("idle");

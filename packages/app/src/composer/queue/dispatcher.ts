@@ -1,6 +1,7 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { PromptRequest } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import type { SessionError } from "../../runtime/store/sessionNotes";
@@ -32,6 +33,8 @@ import { createStatusGate } from "./statusGate";
 
 /** How long the event of a delivered message may take before the engine is asked for it. */
 const PROOF_DELAY_MS = 3_000;
+/** An engine that has taken a prompt may begin its turn later: it reads attachments or starts tools first. */
+const ACCEPTED_PROOF_DELAY_MS = 60_000;
 const FIRST_CHECK_DELAY_MS = 500;
 const LAST_CHECK_DELAY_MS = 30_000;
 
@@ -67,6 +70,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   const unanswered = new Map<string, number>();
   /** Message ids whose preparing or posting hasn't ended. */
   const underWay = new Set<string>();
+  /** Message ids of prompts that the engine has said it has. */
+  const accepted = new Set<string>();
   /** By workspace: functions that end the watch over what keeps its prompts from being sent. */
   const obstacles = new Map<string, () => void>();
   let isDisposed = false;
@@ -116,7 +121,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     if (!current) return;
     const { id, directory, sessionID, messageID, sentAt = current.createdAt } = current;
     // A message may arrive a moment after its post; only later its absence is a proof.
-    const isMissing = answer === "missing" && timers.now() - sentAt >= PROOF_DELAY_MS;
+    const proofDelayMs = accepted.has(messageID ?? "") ? ACCEPTED_PROOF_DELAY_MS : PROOF_DELAY_MS;
+    const isMissing = answer === "missing" && timers.now() - sentAt >= proofDelayMs;
     const instance = store.get().instances[directory];
     const isIdle = (instance?.statuses[sessionID]?.type ?? "idle") === "idle";
     const isRefused = current.state === "failed" && !current.deliveryUnknown && !current.recoveredAfterRestart;
@@ -217,6 +223,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     underWay.add(messageID);
     try {
       await postQueuedPrompt(runtime, entry, request, { isCurrent: () => isCurrentAttempt(entry), timers });
+      accepted.add(messageID);
     } catch (error) {
       // The conversation was opened or stopped just now: the prompt goes out once it may.
       if (error instanceof SendHeldBackError) queue.putBack(entry.id, messageID);
@@ -261,6 +268,13 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     for (const entry of entries) {
       if (!obstacles.has(entry.directory)) {
         obstacles.set(entry.directory, onWorkObstacle(runtime, entry.directory, schedule));
+        // What waited in another window may belong to a workspace that this one hasn't shown yet.
+        if (!isWindowAt(entry.directory)) {
+          runtime.actions.hydrateInstance(entry.directory).catch(() => {});
+          getModelInventoryCoordinator(runtime)
+            .refreshProviders(entry.directory, { auth: true })
+            .catch(() => {});
+        }
       }
       const key = directorySessionKey(entry.directory, entry.sessionID);
       if (!heads.has(key)) heads.set(key, entry);

@@ -53,6 +53,15 @@ test("a turn is a prompt, one row for its work, and its answer", () => {
   expect([...finalMessageIDs]).toEqual(["msg_b"]);
 });
 
+test("what the agent said last is the answer, even if it called a tool afterwards", () => {
+  const step: Entry = [answerMessage("msg_a", 2, { finish: "tool-calls" }), textPart("Fixed."), toolPart("todowrite")];
+  expect(outline(timelineOf([prompt, step]).rows)).toEqual(["prompt(Why?)", "work(tool) completed", "answer(Fixed.)"]);
+  // A compaction in mid-turn: more follows.
+  const compaction: Entry = [userMessage("msg_c", 4), { ...textPart(""), type: "compaction", auto: true }];
+  const { rows } = timelineOf([prompt, step, compaction, [answerMessage("msg_b", 5), textPart("All done.")]]);
+  expect(outline(rows).filter((row) => row.startsWith("answer"))).toEqual(["answer(All done.)"]);
+});
+
 test("an answer holds no thoughts and none of the system's words", () => {
   const { rows } = timelineOf([
     prompt,
