@@ -74,7 +74,7 @@ const DIFFERENCES: Readonly<Record<string, readonly number[]>> = {
   "elements that no browser knows stand there as written": [150, 163, 201, 491, 524, 536, 613, 614, 615, 617, 623],
   "what would swallow the text behind it stands there as written, as on GitHub": [170, 171, 172, 173, 176, 178],
   "a picture without a text gets one": [475, 581],
-  "a single asterisk between digits multiplies them": [356],
+  "a single asterisk inside a word opens no emphasis, as an underscore doesn't": [355, 356, 429],
   "the line feed behind a piece of HTML is lost, which shows inside <pre> only": [148],
 };
 

@@ -150,6 +150,7 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
           {translate("preview.xlsx.truncated", { rows, cols })}
         </p>
       )}
+      {sheet?.lacksResults && <p className="sheet-truncated">{translate("preview.xlsx.noResults")}</p>}
       {/* A workbook brings its own colours, which are made for white paper. */}
       <div key={sheets[active]?.name} className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
         {sheet ? (
@@ -232,7 +233,7 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
     else if (from && to && (from !== to || from === anchorNode)) copy(placeOf(from), placeOf(to));
   };
   const selectByKey = (event: KeyboardEvent) => {
-    if (body.current && keyCharacter(event) === "a" && (event.ctrlKey || event.metaKey)) {
+    if (body.current && keyCharacter(event).toLowerCase() === "a" && (event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       getSelection()?.selectAllChildren(body.current);
     }

@@ -281,8 +281,8 @@ test("numbers and dates read as in the spreadsheet program", async () => {
 });
 
 test("other programs name and write the parts of a workbook in their own way", async () => {
-  const sheet =
-    '<x:row r="2"><x:c r="B2" t="s"><x:v>0</x:v></x:c><x:c r="C2" t="str"><x:v>a_x000D_b</x:v></x:c></x:row>';
+  const cells =
+    '<x:c r="B2" t="s"><x:v>0</x:v></x:c><x:c r="C2" t="str"><x:v>a_x000D_b</x:v></x:c><x:c r="D2"><x:f>1+1</x:f><x:v/></x:c>';
   const grid = await readGrid({
     "_rels/.rels": relations({ r1: ["officeDocument", "/Book/Main.xml"] }),
     "BOOK\\main.xml": `<workbook ${SHEET} xmlns:r="${OFFICE}"><sheets><sheet name="A" r:id="a"/></sheets></workbook>`,
@@ -290,13 +290,14 @@ test("other programs name and write the parts of a workbook in their own way", a
       a: ["worksheet", "..\\data\\one.xml"],
       b: ["sharedStrings", "/texts.xml"],
     }),
-    "data/one.xml": `<x:worksheet xmlns:x="x"><x:sheetData>${sheet}</x:sheetData></x:worksheet>`,
+    "data/one.xml": `<x:worksheet xmlns:x="x"><x:sheetData><x:row r="2">${cells}</x:row></x:sheetData></x:worksheet>`,
     "texts.xml": "<x:sst xmlns:x='x'><x:si><x:t>first_x000D_\nsecond _x005F_x000D_</x:t></x:si></x:sst>",
   });
   expect(textsOf(grid)).toEqual([
-    ["", "", ""],
-    ["", "first\nsecond _x000D_", "a\nb"],
+    ["", "", "", ""],
+    ["", "first\nsecond _x000D_", "a\nb", ""],
   ]);
+  expect(grid.lacksResults).toBe(true);
 });
 
 test("of a sheet with 100,000 rows the first 500 are shown, soon and with a word about it", async () => {

@@ -41,6 +41,8 @@ export interface SheetGrid {
   readonly rowHeights: readonly number[];
   readonly frozenRows: number;
   readonly showGridLines: boolean;
+  /** Some formulas were never calculated: programs that only write workbooks leave that to the next one that opens them. */
+  readonly lacksResults: boolean;
 }
 
 const within = (value: number, min: number, max: number) => Math.min(max, Math.max(min, Math.round(value)));
@@ -65,11 +67,13 @@ export function extractSheetGrid(sheet: Worksheet, now = new Date()): SheetGrid 
   const isFilterHead = (row: number, column: number) =>
     filter !== undefined && row === filter.start.row && column >= filter.start.column && column <= filter.end.column;
 
+  let lacksResults = false;
   const cells = numbers(rows).map((row) =>
     numbers(columns).map((column): GridCell => {
       const cell = sheet.cell(row, column);
       const conditional = conditions.rules.length > 0 ? conditionalCellStyle(conditions, { row, column }) : undefined;
       const value = cell && evaluateCellValue(sheet, cell, now);
+      if (cell?.formula && value === undefined) lacksResults = true;
       // A number with the format of texts is aligned as a text.
       const own = cell && cellStyleFromFormat(cell.format, cell.numberFormat === "@" ? undefined : value);
       const style = own || conditional ? { ...own, ...conditional } : undefined;
@@ -95,6 +99,7 @@ export function extractSheetGrid(sheet: Worksheet, now = new Date()): SheetGrid 
     rowHeights: numbers(rows).map((row) => rowHeightPx(sheet.rowHeight(row))),
     frozenRows: within(Math.floor(sheet.frozenRows), 0, rows),
     showGridLines: sheet.showGridLines,
+    lacksResults,
   };
 }
 

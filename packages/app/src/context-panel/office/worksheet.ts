@@ -200,7 +200,8 @@ function readCell(
     if (type === "e") return { error: stored };
     if (type === "d") return new Date(stored);
     const number = Number(stored);
-    if (stored.trim() === "" || Number.isNaN(number)) return stored;
+    if (stored.trim() === "") return undefined;
+    if (Number.isNaN(number)) return stored;
     if (numberFormat === undefined || !isDateFormat(numberFormat)) return number;
     return dateOfSerial(isFrom1904 && !isElapsedFormat(numberFormat) ? number + DAYS_TO_1904 : number) ?? number;
   };

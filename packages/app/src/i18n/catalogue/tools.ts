@@ -205,6 +205,10 @@ export const tools = {
   "preview.pdf.zoomOut": ["缩小", "Zoom out"],
   "preview.xlsx.sheets": ["工作表", "Worksheets"],
   "preview.xlsx.truncated": ["仅显示前 {rows} 行 × {cols} 列", "Showing only the first {rows} rows × {cols} columns"],
+  "preview.xlsx.noResults": [
+    "部分公式还没有结果，用表格软件打开后会算出。",
+    "Some formulas have no result yet. A spreadsheet program calculates them.",
+  ],
   "preview.markdown.showSource": ["查看源码", "View source"],
   "preview.markdown.showPreview": ["查看预览", "View preview"],
   "doc.hero.title": ["今天想完成什么工作？", "What would you like to accomplish today?"],

@@ -16,31 +16,18 @@ const MAX_SEARCHED_CHARS = 5_000_000;
 /** Marks that can open emphasis. Others, as in `2 * 3`, look for no partner. */
 const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
-/** Where asterisks multiply */
-const TIMES = [
-  // 5元*3，4元*2
-  /(?:[^\s*]\*(?=\d)[^*]*){2,}/g,
-  // 20*30, （1+2）*3, and 138****8000
-  /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g,
-  // 长*宽*高, A1*B1*C1
-  /(?<![\p{L}\p{N}*])\p{L}\d*(?:\*\p{L}\d*)+(?![\p{L}\p{N}*])/gu,
-];
-const CLAUSE = /(?: ?[=+] ?|[^\s，。、；：])+/g;
-/** An asterisk that stands beside no word, or two that aren't a power, as in x**2 */
-const NO_TIMES = /(?<![\p{L}\p{N})）*])\*|\*(?![\p{L}\p{N}(（*])|\*\*(?!\d)/u;
+/** Asterisks between digits: 20*30, （1+2）*3, and 138****8000 */
+const BETWEEN_DIGITS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g;
+/**
+ * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
+ * underscores), and those of 2**10, *.ts, COUNT(*) and 李**。
+ */
+const OPENS_NOTHING = /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=\w\)?\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
+/** *明、*芳 */
+const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 
-/** These begin no emphasis: 2**10, 5*（3+2）, *.ts, COUNT(*), nor do those that hide a name: 张*，李**。 */
-const OPENS_NOTHING = /×|(?<=\d\*?)\*+(?=\d)|(?<=[\d)）])\*(?=[(（])|(?<!\*)\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/y;
-
-/** What two asterisks enclose, with one sign before and behind, when each of them means itself */
-const NO_EMPHASIS = [
-  // 李*明、王*芳, 李*和王*
-  /^[\p{L}\p{N}]\*\p{sc=Han}?[，、和与 ]\p{sc=Han}{1,2}\*/u,
-  // *明、*芳
-  /^.?\*\p{sc=Han}{1,2}[、；]\*/u,
-  // 按单价*数量收费，按重量*体积退税, (单价*数量)/(重量*体积), 单价*数量+重量*体积
-  /^[\p{L}\p{N}]\*[\p{L}\p{N}](?=.*[\p{L}\p{N}]\*[\p{L}\p{N}]$).*?(?:[，。；：]|[)）][^()（）]*[(（]|\+ ?\p{sc=Han})/su,
-];
+/** [12月 报表（终稿）.xlsx](账簿/12月 报表（终稿）.xlsx) */
+const FILE_LINK = /^(!?\[[^[\]\n]+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z]\w{0,4})\)/i;
 
 /** What is known of a paragraph while it is read. */
 interface Reading {
@@ -55,13 +42,7 @@ interface Reading {
 
 /** Everything in the pages that reads Markdown is made with this. */
 export function createMarkdownReader(tokenizer: Tokenizer = new StuckTextTokenizer()): Marked {
-  const mask = (found: string) => found.replaceAll("*", "×");
-  // 金额 = 单价*数量*税率
-  const maskFormula = (clause: string) => (clause.includes("=") && !NO_TIMES.test(clause) ? mask(clause) : clause);
-  const emStrongMask = (text: string) => {
-    const masked = text.includes("=") ? text.replace(CLAUSE, maskFormula) : text;
-    return TIMES.reduce((last, times) => last.replace(times, mask), masked);
-  };
+  const emStrongMask = (text: string) => text.replace(BETWEEN_DIGITS, (found) => found.replaceAll("*", "×"));
   return new Marked({ hooks: { emStrongMask } }).setOptions({ tokenizer });
 }
 
@@ -91,12 +72,18 @@ export class StuckTextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
     const isInWord = source.startsWith("_") && /\w/.test(before);
     if (isInWord || !OPENING_MARK.test(source)) return super.emStrong(source, masked, before);
-    const start = masked.length - source.length;
-    OPENS_NOTHING.lastIndex = start;
+    OPENS_NOTHING.lastIndex = masked.length - source.length;
     if (OPENS_NOTHING.test(masked)) return undefined;
     const token = this.#readMarks(source, masked, () => super.emStrong(source, masked, before));
-    const enclosed = token?.type === "em" ? masked.slice(Math.max(0, start - 1), start + token.raw.length + 1) : "";
-    return NO_EMPHASIS.some((pattern) => pattern.test(enclosed)) ? undefined : token;
+    return token && HIDDEN_NAME.test(token.raw) ? undefined : token;
+  }
+
+  /** Models write names of files with blanks as they are; Markdown wants them in angle brackets then. */
+  override link(source: string): Tokens.Link | Tokens.Image | undefined {
+    const token = super.link(source);
+    const [raw, label, path] = (!token && FILE_LINK.exec(source)) || [];
+    const link = path?.includes(" ") ? super.link(`${label}(<${path}>)`) : undefined;
+    return link && raw ? { ...link, raw } : token;
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {
