@@ -9,7 +9,7 @@ import {
   WORKFLOW_PROFILES,
   type WorkflowProfile,
 } from "./delegation";
-import { deepFreeze, isPlainRecord, type PlainRecord } from "./records";
+import { deepFreeze, isCount, isPlainRecord, type PlainRecord } from "./records";
 
 export const WORKFLOW_MAX_NODES = 4096;
 export const WORKFLOW_MAX_CONCURRENCY = 256;
@@ -446,7 +446,6 @@ const isFilledText: Check = (value) => typeof value === "string" && value !== ""
 const isFlag: Check = (value) => typeof value === "boolean";
 const isAmount: Check = (value) => typeof value === "number" && Number.isFinite(value) && value >= 0;
 const isId = textOf(1, 120);
-const isCount = countOf(0, Number.MAX_SAFE_INTEGER);
 const isTimeoutMs: Check = (value) => value === 0 || countOf(100, 86_400_000)(value);
 const isWorkspaceRef: Check = (value) => value === null || isId(value);
 

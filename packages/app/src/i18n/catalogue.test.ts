@@ -7,7 +7,6 @@ import { CATALOGUE } from "./catalogue";
 import { PHRASEBOOK } from "./phrasebook";
 import { withSingulars } from "./singular";
 
-const pages = fileURLToPath(new URL("..", import.meta.url));
 const CATALOGUE_FOLDER = join("i18n", "catalogue", "/");
 const engineRecords = fileURLToPath(new URL("../../../protocol/src/engine.ts", import.meta.url));
 
@@ -22,12 +21,18 @@ function dottedNames(source: string): string[] {
   return names.filter((name) => !FILE_NAME.test(name));
 }
 
-/** The source of the pages, without tests, by file. */
-const sources = new Map(
-  readdirSync(pages, { recursive: true, encoding: "utf8" })
-    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file))
-    .map((file) => [file, readFileSync(join(pages, file), "utf8")]),
-);
+/** The sources in a folder, without tests, by file. */
+function readSources(path: string): Map<string, string> {
+  const folder = fileURLToPath(new URL(path, import.meta.url));
+  return new Map(
+    readdirSync(folder, { recursive: true, encoding: "utf8" })
+      .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file))
+      .map((file) => [file, readFileSync(join(folder, file), "utf8")]),
+  );
+}
+
+/** The pages. */
+const sources = readSources("..");
 
 it("has lost no key and has none twice", () => {
   // Many keys are only put together at run time: neither the compiler nor the next test would miss them.
@@ -77,6 +82,30 @@ it("is the only place of the texts that are stored and compared", () => {
     for (const [key, [chinese]] of values) if (source.includes(`"${chinese}"`)) copies.push(`${file}: ${key}`);
   }
   expect(copies).toEqual([]);
+});
+
+/** The phrasebook's texts that don't stand in the code: engines may send them. */
+const FROM_ELSEWHERE = [
+  "请在桌面 Ostrel 设置中保存个人令牌",
+  "无法读取项目，请更新并重启 Ostrel",
+  "无法确认默认项目，请重新打开知识库检查",
+  "请选择一个可访问项目",
+  "此功能需要在 Orvane 桌面端中使用",
+  "项目列表响应无效",
+  "创建项目响应无效",
+  "导入材料响应无效",
+  "无法打开文件",
+  "草稿包含知识库来源，请先从＋选择对应的默认项目，或移除来源",
+  "来源与当前知识库项目不一致，请重新选择项目或移除不匹配的来源",
+  "工作区已切换，草稿已保留",
+];
+
+it("has the English of Chinese texts as the code says them now", () => {
+  // A text is found as a whole: reworded in the code alone, it would be shown in Chinese.
+  const host = readSources("../../../desktop/src");
+  const code = [...sources, ...host].filter(([file]) => !file.endsWith("phrasebook.ts")).map(([, source]) => source);
+  const unsaid = Array.from(PHRASEBOOK.keys()).filter((text) => !code.some((source) => source.includes(`"${text}"`)));
+  expect(unsaid).toEqual(FROM_ELSEWHERE);
 });
 
 it("has the English of every Chinese error in the code", () => {

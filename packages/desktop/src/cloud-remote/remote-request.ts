@@ -1,6 +1,6 @@
 import http, { type ClientRequest, type IncomingMessage } from "node:http";
 import https from "node:https";
-import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { isCount, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { LOOPBACK_HOSTS } from "../util/http";
 import { CloudRemoteError } from "./cloud-error";
 import type { CloudRestRequest } from "./remote-operation";
@@ -121,13 +121,12 @@ function parseJson(text: string): unknown {
 
 function refusal(status: number, body: unknown): CloudRemoteError {
   const { code, queued, error } = isPlainRecord(body) ? body : {};
-  const isCount = typeof queued === "number" && Number.isSafeInteger(queued) && queued >= 0;
   if (status === 401 || status === 403) return new CloudRemoteError("pairing", "云端登录已失效，请重新连接", status);
   if (status === 404) return new CloudRemoteError("not_found", "此云端记录暂不可用", status);
-  if (status === 429 && code === "queue_full" && isCount) {
+  if (status === 429 && code === "queue_full" && isCount(queued)) {
     return new CloudRemoteError(code, `你有 ${queued} 个任务在排队，等前面的开始后再提交`, status);
   }
-  if (status === 503 && code === "cloud_busy" && isCount) {
+  if (status === 503 && code === "cloud_busy" && isCount(queued)) {
     return new CloudRemoteError(code, `云端繁忙，当前有 ${queued} 个任务在排队，请稍后再提交`, status);
   }
   const isExplained = status >= 400 && status <= 499 && typeof error === "string" && error !== "";

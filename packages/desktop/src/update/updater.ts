@@ -263,11 +263,11 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
     if (!isPlainRecord(report)) return;
     const previous = state.status === "downloading" ? state : undefined;
     const { transferred, total, bytesPerSecond } = report;
-    const hasBytes = isCount(transferred) && isCount(total) && total > 0;
+    const hasBytes = isAmount(transferred) && isAmount(total) && total > 0;
     const percent = updateProgressPercent(report) ?? previous?.percent;
     const transferredBytes = hasBytes ? Math.min(transferred, total) : previous?.transferredBytes;
     const totalBytes = hasBytes ? total : previous?.totalBytes;
-    const speed = isCount(bytesPerSecond) ? bytesPerSecond : undefined;
+    const speed = isAmount(bytesPerSecond) ? bytesPerSecond : undefined;
     const isSame =
       previous?.percent === percent &&
       previous?.transferredBytes === transferredBytes &&
@@ -435,7 +435,7 @@ function cancelQuietly(token: CancelToken | undefined): void {
   }
 }
 
-function isCount(value: unknown): value is number {
+function isAmount(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }
 

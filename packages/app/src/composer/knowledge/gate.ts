@@ -1,5 +1,5 @@
 import { readAccountSummary } from "@ostrel/protocol/knowledge";
-import { isPlainRecord } from "@ostrel/protocol/records";
+import { isCount, isPlainRecord } from "@ostrel/protocol/records";
 import { getWorkspaceKnowledgeBinding, WORKSPACE_KNOWLEDGE_POLICY_PROMPT } from "../../state/knowledgeLink";
 import { readKnowledgeProjectName } from "../../state/knowledgeProjectNames";
 import { isValidKnowledgeSelection, type KnowledgeSelection } from "../../state/knowledgeSelection";
@@ -35,8 +35,7 @@ function isBinding(value: unknown): value is SessionKnowledgeBinding {
 function isSessionKnowledgeStatus(value: unknown, sessionID: string): value is SessionKnowledgeStatus {
   if (!isPlainRecord(value) || value["version"] !== 1 || value["sessionID"] !== sessionID) return false;
   const { mode, generation, binding } = value;
-  const isCount = typeof generation === "number" && Number.isSafeInteger(generation) && generation >= 0;
-  return isCount && (mode === "off" ? binding === null : mode === "session" && isBinding(binding));
+  return isCount(generation) && (mode === "off" ? binding === null : mode === "session" && isBinding(binding));
 }
 
 export function validateSessionKnowledgeStatus(value: unknown, sessionID: string): SessionKnowledgeStatus {

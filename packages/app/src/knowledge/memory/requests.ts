@@ -1,5 +1,5 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
-import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { asPlainRecord, isCount, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { inLanguage } from "../../i18n/translate";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { ApiResponseError, callEngineWithHeaders } from "../../util/engineHttp";
@@ -116,11 +116,10 @@ export async function readPersonalMemory(request: Request): Promise<PersonalMemo
     throw new Error("Invalid personal memory state");
   }
   const { sourceCount, enabled, use } = state;
-  const isCount = typeof sourceCount === "number" && Number.isSafeInteger(sourceCount) && sourceCount >= 0;
-  if (sourceCount !== undefined && !isCount) throw new Error("Invalid memory source count");
+  if (sourceCount !== undefined && !isCount(sourceCount)) throw new Error("Invalid memory source count");
   return {
     summary,
-    ...(isCount && { sourceCount }),
+    ...(sourceCount !== undefined && { sourceCount }),
     enabled: enabled !== 0 && enabled !== false && use !== false,
   };
 }

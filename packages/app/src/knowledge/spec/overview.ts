@@ -229,7 +229,7 @@ export function buildSpecOverview(input: SpecChangeInput): SpecOverview {
 
 const isText = (value: unknown) => typeof value === "string";
 const isFlag = (value: unknown) => typeof value === "boolean";
-const isCount = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value >= 0;
+const isAmount = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value >= 0;
 const isListOf = (value: unknown, isValid: (entry: unknown) => boolean) => Array.isArray(value) && value.every(isValid);
 
 function isRequirement(value: unknown): boolean {
@@ -238,7 +238,7 @@ function isRequirement(value: unknown): boolean {
     isText(value["name"]) &&
     isText(value["cap"]) &&
     SPEC_KINDS.some((kind) => kind === value["kind"]) &&
-    isCount(value["scenarios"])
+    isAmount(value["scenarios"])
   );
 }
 
@@ -260,13 +260,13 @@ export function isSpecOverview(value: unknown): value is SpecOverview {
     (phase === "propose" || phase === "apply" || phase === "ready-to-archive") &&
     [value["grounding"], artifacts["proposal"], artifacts["design"], artifacts["tasks"]].every(isFlag) &&
     isListOf(artifacts["deltas"], isText) &&
-    isCount(total) &&
-    isCount(done) &&
+    isAmount(total) &&
+    isAmount(done) &&
     done <= total &&
     isListOf(value["what"], isText) &&
     isListOf(value["requirements"], isRequirement) &&
-    isCount(validation["errors"]) &&
-    isCount(validation["warnings"]) &&
+    isAmount(validation["errors"]) &&
+    isAmount(validation["warnings"]) &&
     isListOf(validation["issues"], isIssue)
   );
 }

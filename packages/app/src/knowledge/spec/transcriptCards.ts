@@ -1,6 +1,5 @@
 import type { MessageInfo, ToolPart } from "@ostrel/protocol/engine";
-import type { PlainRecord } from "@ostrel/protocol/records";
-import { isCount } from "@ostrel/protocol/records";
+import { isCount, type PlainRecord } from "@ostrel/protocol/records";
 import { isSpecChangePath } from "../../composer/spec/specRequests";
 import {
   isCompactionSummaryMessage,

@@ -61,7 +61,8 @@ export function isExecutionId(value: unknown): value is string {
 }
 
 const isOptionalID = (value: unknown) => value === undefined || isExecutionId(value);
-const isCount = (value: unknown, min: number): value is number => Number.isSafeInteger(value) && Number(value) >= min;
+const isCountFrom = (value: unknown, min: number): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= min;
 const isTextUpTo = (value: unknown, max: number) => typeof value === "string" && value !== "" && value.length <= max;
 
 export function executionScopeKey({ projectID, directory, sessionID }: ExecutionScope): string {
@@ -95,9 +96,9 @@ export function parseExecutionReference(value: unknown): ExecutionReference | un
     protocolVersion === 1 &&
     isExecutionId(sessionID) &&
     isExecutionId(executionID) &&
-    isCount(ownerEpoch, 1) &&
-    isCount(step, 0) &&
-    isCount(sessionRevision, 1);
+    isCountFrom(ownerEpoch, 1) &&
+    isCountFrom(step, 0) &&
+    isCountFrom(sessionRevision, 1);
   if (!isValid || !status || !phase || !source || (turnID !== undefined && !isExecutionId(turnID))) return undefined;
   return {
     protocolVersion,
@@ -160,10 +161,10 @@ function isExecutionRecord(value: unknown, scope: ExecutionScope): value is Exec
     isExecutionId(sessionID) &&
     sessionID === scope.sessionID &&
     [value["turnID"], value["inputID"], value["completionID"]].every(isOptionalID) &&
-    isCount(value["ownerEpoch"], 1) &&
-    isCount(value["revision"], 1) &&
-    isCount(value["step"], 0) &&
-    isCount(value["workRevision"], 0) &&
+    isCountFrom(value["ownerEpoch"], 1) &&
+    isCountFrom(value["revision"], 1) &&
+    isCountFrom(value["step"], 0) &&
+    isCountFrom(value["workRevision"], 0) &&
     Number.isFinite(value["created"]) &&
     Number.isFinite(value["updated"]) &&
     typeof value["workComplete"] === "boolean" &&
