@@ -46,24 +46,30 @@ test.each([
   ["金额=单价*数量*折扣率，=D2*E2*F2；138****8000，139****1234", undefined],
   ["单价5元*3，4元*2，5*（3+2）*4", undefined],
   ["单价*数量*折扣率 = 金额，得分 = 权重*指标 + 0.5*奖励，r**2=x**2+y**2；A1*B1*C1", undefined],
-  ["匹配*.ts和*.tsx，COUNT(*)和SUM(*)", undefined],
-  ["*约20*30厘米*，第*3*章，第*4*章", "<em>约20*30厘米</em>，第*3*章，第*4*章"],
+  ["匹配*.ts、*.tsx，COUNT(*)和SUM(*)", undefined],
+  [
+    "(a+b)**2=a**2+2ab；共USD**3600**，A**3天**",
+    "(a+b)**2=a**2+2ab；共USD<strong>3600</strong>，A<strong>3天</strong>",
+  ],
+  ["*约20*30厘米*，*共(1+2)*3个*，第*4*章", "<em>约20*30厘米</em>，<em>共(1+2)*3个</em>，第*4*章"],
   ["**2*3**，*注意*3个，**第1**2章", "<strong>2*3</strong>，<em>注意</em>3个，<strong>第1</strong>2章"],
   [
     "*表2*（单位：元）：5*（3+2），*（可选）*（见下）",
     "<em>表2</em>（单位：元）：5*（3+2），<em>（可选）</em>（见下）",
   ],
-  ["单价*数量=金额；金额*税率=税额", undefined],
+  ["单价*数量=金额；(售价-成本)*数量*(1-税率)", undefined],
   ["**收款人李*明、王*芳**把*金额*填好，把*税率*算好", "<strong>收款人李*明、王*芳</strong>把*金额*填好，把*税率*算好"],
   ["据此[^1]\n[^1]: 张三，《方法论》。", undefined],
 ])("signs that mean themselves are kept: %s", (text, html = text) => {
   expect(markdown.parse(text)).toBe(`<p>${html}</p>\n`);
 });
 
-test("a link to a file may hold blanks", () => {
-  const read = (text: string) => markdown.parseInline(text);
-  expect(read("见[报表](账簿/12月 报表（终稿）.xlsx)")).toBe(
-    `见<a href="${encodeURI("账簿/12月 报表（终稿）.xlsx")}">报表</a>`,
-  );
-  expect(read("张三[注](见表 2.3)")).toBe("张三[注](见表 2.3)");
+test.each([
+  ["见[报表](账簿/12月 报表（终稿）.xlsx)", "账簿/12月 报表（终稿）.xlsx"],
+  ["见[[新] 报表 (1).docx]([新] 报表 (1).docx)", "[新] 报表 (1).docx"],
+  ["见[第12行](my notes.markdown:12)，见[表](a.md)", "my notes.markdown:12"],
+  ["张三[注](见表 2.3)", undefined],
+])("a link to a file may hold blanks: %s", (text, path) => {
+  const [, link] = markdown.Lexer.lexInline(text, markdown.defaults);
+  expect(link && "href" in link ? decodeURI(link.href) : undefined).toBe(path);
 });

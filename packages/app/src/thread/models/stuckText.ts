@@ -20,14 +20,15 @@ const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 const BETWEEN_DIGITS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g;
 /**
  * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
- * underscores), and those of 2**10, *.ts, COUNT(*) and 李**。
+ * underscores), and those of 2**10, (a+b)**2, *.ts, COUNT(*) and 李**。
  */
-const OPENS_NOTHING = /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=\w\)?\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
+const OPENS_NOTHING =
+  /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=(?:\d|\b[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
 /** *明、*芳 */
 const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 
 /** [12月 报表（终稿）.xlsx](账簿/12月 报表（终稿）.xlsx) */
-const FILE_LINK = /^(!?\[[^[\]\n]+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z]\w{0,4})\)/i;
+const FILE_LINK = /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
 
 /** What is known of a paragraph while it is read. */
 interface Reading {
@@ -80,10 +81,10 @@ export class StuckTextTokenizer extends Tokenizer {
 
   /** Models write names of files with blanks as they are; Markdown wants them in angle brackets then. */
   override link(source: string): Tokens.Link | Tokens.Image | undefined {
-    const token = super.link(source);
-    const [raw, label, path] = (!token && FILE_LINK.exec(source)) || [];
-    const link = path?.includes(" ") ? super.link(`${label}(<${path}>)`) : undefined;
-    return link && raw ? { ...link, raw } : token;
+    const link = super.link(source);
+    const found = link ? null : FILE_LINK.exec(source);
+    const fileLink = found && super.link(`${found[1]}(<${found[2]}>)`);
+    return fileLink ? { ...fileLink, raw: found[0] } : link;
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {
