@@ -25,7 +25,7 @@ export function setAuthor(folder: string): void {
   runGit(folder, "config", "user.email", "test@example.com");
 }
 
-/** The same, with everything in it committed. */
+/** A fresh repository with these files committed. */
 export function makeRepository(files: Record<string, string> = {}): string {
   const folder = makeFolder(files);
   runGit(folder, "init", "--quiet", "--initial-branch=main");

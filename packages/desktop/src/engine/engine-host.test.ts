@@ -110,9 +110,19 @@ describe("starting the engine", () => {
     expect({ events, records }).toEqual({ events: [], records: ["engine.start ENGINE_START_FAILED"] });
   });
 
-  it("says so when the program isn't there", async () => {
-    const { host } = engineHost("/nowhere/engine");
-    await expect(host.ensureEngineReady()).rejects.toThrow("no usable orvane engine is available in development mode");
+  it("says why there is none, in the terminal once for all who ask", async () => {
+    using folder = freshFolder();
+    const ending = fakeEngine(folder.path, { first: 'console.error("no licence"); process.exit(3);' });
+    for (const [program, message, reason] of [
+      ["/nowhere/engine", "no usable orvane engine is available in development mode", "/nowhere/engine can't be run"],
+      [ending, "engine exited early (code 3, signal none)", "no licence"],
+    ] as const) {
+      const { host } = engineHost(program);
+      vi.mocked(console.error).mockClear();
+      await expect(host.ensureEngineReady()).rejects.toThrow(message);
+      await expect(host.ensureEngineReady()).rejects.toThrow(message);
+      expect(vi.mocked(console.error).mock.calls).toEqual([[`engine start failed: Error: ${message}\n${reason}`]]);
+    }
   });
 
   it("gives the engine's commands this very engine, also from a folder with a quote in its name", async () => {

@@ -96,6 +96,7 @@ export function createEngineHost(parts: {
     state,
     run,
     resolveLaunch: () => resolveLaunch(run, settings, locations),
+    engineBinary: settings.engineBinary,
     isQuitting,
     now: () => timers.now(),
     browser,
@@ -113,6 +114,7 @@ export function createEngineHost(parts: {
       };
       child.on("error", (error) => report({ error }));
       child.on("exit", (code, signal) => report({ code, signal }));
+      return log;
     },
   });
 

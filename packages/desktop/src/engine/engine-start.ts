@@ -3,6 +3,7 @@ import { adoptsAnyEngineVersion } from "../util/environment";
 import { resolveVisualCompanionScripts } from "./companion-scripts";
 import { createEngineCliEnvironment, type EngineCliEnvironment } from "./engine-cli";
 import { desktopEngineEnvironment, engineSpawnEnv } from "./engine-environment";
+import type { EngineLogTail } from "./engine-exit";
 import { ENGINE_START_TIMEOUT_MS, fetchEngineHealth, waitForEngineStart, waitHealthy } from "./engine-health";
 import type { EngineLaunch } from "./engine-launch";
 import { clearEngine, type EngineBrowserSupport, type EngineDiagnostics, type EngineState } from "./engine-state";
@@ -26,19 +27,32 @@ export interface EngineStartParts {
   readonly state: EngineState;
   readonly run: EngineRun;
   readonly resolveLaunch: () => Promise<EngineLaunch | null>;
+  /** The program that the user has named, whether it can be run or not. */
+  readonly engineBinary: string | null;
   readonly isQuitting: () => boolean;
   readonly now: () => number;
   readonly browser: EngineBrowserSupport;
   readonly diagnostics: EngineDiagnostics;
   readonly stopOwnedEngine: (child: ChildProcess) => Promise<void>;
-  /** A child was spawned: listen to its output and to its end. */
-  readonly watchChild: (child: ChildProcess, isStarted: () => boolean) => void;
+  /** A child was spawned: listen to its output, which is given back, and to its end. */
+  readonly watchChild: (child: ChildProcess, isStarted: () => boolean) => EngineLogTail;
   readonly keepCli: (child: ChildProcess, cli: EngineCliEnvironment) => void;
 }
 
 /** Makes an engine ready. Calls that come meanwhile wait for the same attempt. */
 export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(): Promise<void> } {
   const { state, run, isQuitting, browser, diagnostics, stopOwnedEngine } = parts;
+  /** What the attempt's engine has said: often why it ended. */
+  let log: EngineLogTail | null = null;
+  let toldReason = "";
+
+  /** Said once: the page asks for an engine right after the host, and both fail alike. */
+  const tellReason = (error: unknown) => {
+    const cause = error instanceof Error && error.cause;
+    const reason = [error, cause, log?.tail().trim()].filter(Boolean).join("\n");
+    if (reason !== toldReason) console.error(`engine start failed: ${reason}`);
+    toldReason = reason;
+  };
 
   const stopBrowserSupport = () =>
     browser.stop().catch((error: unknown) => console.error("browser MCP stop failed:", error));
@@ -54,12 +68,13 @@ export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(
   };
 
   const attempt = async () => {
+    log = null;
     try {
       if (state.engineCleanupPending) await cleanUp();
       await initializeEngine();
       if (isQuitting() || state.engineUrl === null) throw new Error("Engine startup interrupted");
     } catch (error) {
-      if (!isQuitting()) console.error("engine start failed:", error instanceof Error ? error.message : error);
+      if (!isQuitting()) tellReason(error);
       state.lastEngineFailureId =
         diagnostics.native("engine.start", "ENGINE_START_FAILED") ?? state.lastEngineFailureId;
       // A clean-up that has just failed isn't repeated: its engine waits for the next attempt.
@@ -116,6 +131,7 @@ export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(
         run.packaged
           ? "Bundled Orvane Engine is missing or not executable. Repair or reinstall Ostrel; local CLI/TUI engines will not be used."
           : "no usable orvane engine is available in development mode",
+        { cause: parts.engineBinary && `${parts.engineBinary} can't be run` },
       );
     }
     console.log(`starting ${launch.kind} orvane engine`);
@@ -141,7 +157,7 @@ export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(
     state.engineSource = launch.kind;
     state.visualCompanionScripts = resolveVisualCompanionScripts(launch);
     let started = false;
-    parts.watchChild(child, () => started);
+    log = parts.watchChild(child, () => started);
     try {
       const url = await waitForEngineStart(child, ENGINE_START_TIMEOUT_MS);
       started = true;

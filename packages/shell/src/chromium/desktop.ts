@@ -133,7 +133,9 @@ export function createDialogs(): Dialogs | undefined {
   if (!zenity) return undefined;
   /** Null: cancelled */
   async function answer(args: readonly string[]): Promise<string | null> {
-    const { status, output } = await runProgram(zenity ?? "", args);
+    let { status, output } = await runProgram(zenity ?? "", args);
+    // Without a UTF-8 locale, as on a bare machine, zenity refuses texts in Chinese.
+    if (status === 255) ({ status, output } = await runProgram("env", ["LC_ALL=C.UTF-8", zenity ?? "", ...args]));
     if (status === 0) return output.replace(/\n$/, "");
     if (status === 1) return null;
     throw new Error("The dialog couldn't be shown");
@@ -183,7 +185,8 @@ export function showErrorBox(title: string, text: string, display: boolean): voi
   const shown = zenity
     ? spawnSync(zenity, ["--error", "--no-markup", `--title=${title}`, `--text=${text}`], { stdio: "ignore" }).status
     : null;
-  if (shown === null) console.error(`${title}\n${text}`);
+  // 1: closed without a press on its button
+  if (shown !== 0 && shown !== 1) console.error(`${title}\n${text}`);
 }
 
 // ---- notifications
