@@ -11,6 +11,7 @@ import { renderedOutcomeMarker, useOutcomeReadReceipt } from "./readReceipt";
 const asked = prompt("Go");
 const answer = reply(asked, ["Done."], { finish: "" });
 const finished = { ...reply(asked, []).info, id: answer.info.id };
+const empty = reply(asked, []).info;
 
 /** An answer below the fold of a small conversation. */
 function Conversation({ isStale }: { readonly isStale: boolean }) {
@@ -29,7 +30,10 @@ function Conversation({ isStale }: { readonly isStale: boolean }) {
   );
 }
 
-test("an outcome is read when the end of its answer can be seen as it is now", async () => {
+test.each([
+  ["the turn's last reply", [finished]],
+  ["one with calls, and an empty reply after it", [{ ...finished, finish: "tool-calls" as const }, empty]],
+])("an outcome is read when the end of its answer can be seen as it is now: %s", async (_, last) => {
   // Other tests run beside this one and clear the storage that they all share.
   vi.stubGlobal("localStorage", testStorage());
   const world = createThreadWorld({ entries: [asked, answer], busy: true });
@@ -50,7 +54,7 @@ test("an outcome is read when the end of its answer can be seen as it is now", a
     world.dispose();
   });
   root.render(world.wrap(<Conversation isStale />));
-  world.send("message.updated", { info: finished });
+  for (const info of last) world.send("message.updated", { info: { ...info } });
   world.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
   const unread = () => attention.getSnapshot().size;
   await expect.poll(unread).toBe(1);

@@ -3,6 +3,7 @@ import { type RefObject, useEffect } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
+import { partsOf, saysSomething } from "../../thread/models/records";
 import { createFrameCoalescer } from "../../util/frames";
 import { isPageActive } from "../../util/visibility";
 import { sessionContextOf } from "./attention";
@@ -48,13 +49,17 @@ function markVisibleOutcome(
   const { ready, outcomeID } = deriveSessionOutcome(context);
   const subject = ready && outcomeID !== undefined ? messageToRead(outcomeID) : undefined;
   if (!subject) return;
-  const { messageID } = subject;
+  const messages = context.instance?.messages[sessionID] ?? [];
+  // The agent may have called tools after its answer: then the reply that ended the turn is empty.
+  const message = messages
+    .slice(0, messages.findIndex(({ id }) => id === subject.messageID) + 1)
+    .findLast(({ id, error }) => error || partsOf(context.instance?.parts, id).some(saysSomething));
+  if (!message) return;
   const tracker = requireRevisionTracker(runtime);
   const epoch = tracker.contentCacheEpoch(runtime.store.version);
-  const revision = `${epoch}:${tracker.messageContentRevision(directory, sessionID, messageID)}`;
-  const message = context.instance?.messages[sessionID]?.find(({ id }) => id === messageID);
-  const expected = renderedOutcomeMarker(message, revision);
-  const element = expected && findOutcomeElement(container, subject.kind, messageID);
+  const revision = `${epoch}:${tracker.messageContentRevision(directory, sessionID, message.id)}`;
+  const expected = renderedOutcomeMarker({ ...message, finish: "stop" }, revision);
+  const element = expected && findOutcomeElement(container, subject.kind, message.id);
   if (!element || !showsMarker(element, expected) || !isEndVisible(container, element)) return;
   getAttentionStore(runtime)?.markRead(directory, sessionID, outcomeID);
 }

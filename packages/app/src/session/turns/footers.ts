@@ -45,7 +45,7 @@ export function buildResultFooters(input: ResultFootersInput): ResultFooters {
     if (isCompactionSummaryMessage(message)) continue;
     const turnID = ownership.turnIDByUserID.get(parentID ?? "") ?? parentID ?? id;
     turnIDByMessageID.set(id, turnID);
-    if (!resultMessageIDs.has(id) || message.finish === "tool-calls" || !hasAnswerText(message, parts)) continue;
+    if (!resultMessageIDs.has(id) || !hasAnswerText(message, parts)) continue;
     if (turnID === previousTurnID) continuationMessageIDs.add(id);
     previousTurnID = turnID;
     results.set(turnID, [...(results.get(turnID) ?? []), id]);

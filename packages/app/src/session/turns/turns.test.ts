@@ -236,7 +236,7 @@ test("a turn has one footer, under its last answer, and none while it runs", () 
     prompt,
     reply("a1", "u1", 110),
     user("u2", 200),
-    reply("a2", "u2", 210),
+    reply("a2", "u2", 210, { finish: "tool-calls" }),
     user("u3", 300),
     reply("a3", "u3", 310),
   ];

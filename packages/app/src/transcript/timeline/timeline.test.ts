@@ -53,12 +53,19 @@ test("a turn is a prompt, one row for its work, and its answer", () => {
   expect([...finalMessageIDs]).toEqual(["msg_b"]);
 });
 
-test("what the agent said last is the answer, even if it called a tool afterwards", () => {
-  const step: Entry = [answerMessage("msg_a", 2, { finish: "tool-calls" }), textPart("Fixed."), toolPart("todowrite")];
-  expect(outline(timelineOf([prompt, step]).rows)).toEqual(["prompt(Why?)", "work(tool) completed", "answer(Fixed.)"]);
+test("what the agent said last is the answer of a turn that is over, even if it called tools meanwhile", () => {
+  const said = [textPart("Fixed."), toolPart("todowrite"), textPart("All tests pass.")];
+  const step: Entry = [answerMessage("msg_b", 4, { finish: "tool-calls" }), ...said];
+  const earlier: Entry = [answerMessage("msg_a", 2), textPart("Half of it is done.")];
+  expect(outline(timelineOf([prompt, step], "msg_u").rows)).toEqual(["prompt(Why?)", "work(text tool text) running"]);
+  expect(outline(timelineOf([prompt, earlier, step]).rows)).toEqual([
+    "prompt(Why?)",
+    "work(text tool) completed",
+    "answer(Fixed. All tests pass.)",
+  ]);
   // A compaction in mid-turn: more follows.
-  const compaction: Entry = [userMessage("msg_c", 4), { ...textPart(""), type: "compaction", auto: true }];
-  const { rows } = timelineOf([prompt, step, compaction, [answerMessage("msg_b", 5), textPart("All done.")]]);
+  const compaction: Entry = [userMessage("msg_c", 6), { ...textPart(""), type: "compaction", auto: true }];
+  const { rows } = timelineOf([prompt, step, compaction, [answerMessage("msg_d", 7), textPart("All done.")]]);
   expect(outline(rows).filter((row) => row.startsWith("answer"))).toEqual(["answer(All done.)"]);
 });
 

@@ -1,14 +1,7 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { foldActivityStatus } from "../../activity/model/status";
 import { reportedWorkID } from "../../session/turns/messageTurns";
-import {
-  hasFinalError,
-  isFinalAnswerMessage,
-  isVisibleContentPart,
-  type PartsByMessage,
-  partsOf,
-  saysSomething,
-} from "../../thread/models/records";
+import { hasFinalError, isFinalAnswerMessage, isVisibleContentPart, partsOf } from "../../thread/models/records";
 import type { FirstPassMessage, FirstPassRow } from "./firstPass";
 import {
   type ActivitySegment,
@@ -93,15 +86,22 @@ export function consolidateTurn(
     return mayStand && (id === facts.finalID || isBeingWritten || error) ? last : undefined;
   }
 
+  /** Once the turn is over: a model may write its answer before its last calls, or call tools while it writes. */
+  function lastWords(): FirstPassMessage | undefined {
+    // Before a compaction the turn may only have been interrupted: then its last reply stands behind it.
+    const isOver = !isActive && !isPending && lastWithNews?.id === facts.liveContentID && !lastWithNews?.error;
+    const message = isOver && replies.findLast(({ id }) => hasAnswerContent(partsOf(parts, id)));
+    if (!message) return undefined;
+    const { id } = message;
+    const words = partsOf(parts, id).filter((part) => hasAnswerContent([part]));
+    return candidateOf(id) ?? { kind: "message", id, message: { ...message, finish: "stop" }, parts: words };
+  }
+
   const chosen = candidateOf(facts.verifiedFinalID) ?? newestAnswer();
-  const answerRow = chosen ?? candidateOf(finalID);
+  const answerRow = chosen ?? lastWords() ?? candidateOf(finalID);
   const frozen = continuationAnswers(group, input);
   const answers = [...frozen.map(({ answer }) => answer)];
   if (answerRow && !answers.some(({ row }) => row.id === answerRow.id)) answers.push(visibleAnswer(answerRow));
-  // Before a compaction the turn may only have been interrupted: then its last reply stands behind it.
-  const hasEnded = !isActive && !isPending && lastWithNews?.id === facts.liveContentID;
-  const closing = answers.length === 0 && hasEnded && lastWords(replies, parts);
-  if (closing) answers.push(closing);
   const shownParts = new Set(answers.flatMap((answer) => answer.parts));
 
   const segments: (ActivitySegment & { readonly reply: MessageInfo })[] = [];
@@ -115,7 +115,6 @@ export function consolidateTurn(
 
   const finalMessageIDs = frozen.map(({ answer }) => answer.row.message.id);
   if (chosen && chosen.message.id === finalID) finalMessageIDs.push(chosen.message.id);
-  if (closing) finalMessageIDs.push(closing.row.message.id);
   const answerRows = answers.map(messageRowOf);
   const hasProcess = segments.length > 0 || (isLive && !isSimple) || continuationIDs.length > 0;
   if (!hasProcess) {
@@ -187,20 +186,6 @@ export function consolidateTurn(
     from = to;
   }
   return { rows, isSplit: true, isGrouped, finalMessageIDs };
-}
-
-/**
- * What the agent said last, for a turn without a reply that only answers: a model may write its answer before a last
- * call, or run tools, such as a search, while it writes.
- */
-function lastWords(replies: readonly MessageInfo[], partsByMessageID: PartsByMessage): Answer | undefined {
-  const message = replies.findLast(({ id }) => partsOf(partsByMessageID, id).some(saysSomething));
-  if (!message || replies.some(hasFinalError)) return undefined;
-  const visible = partsOf(partsByMessageID, message.id).filter(isVisibleContentPart);
-  const until = visible.findLastIndex(saysSomething) + 1;
-  const from = visible.slice(0, until).findLastIndex((part) => !saysSomething(part)) + 1;
-  const parts = visible.slice(from, until);
-  return { row: { kind: "message", id: message.id, message: { ...message, finish: "stop" }, parts }, parts };
 }
 
 function visibleAnswer(row: FirstPassMessage): Answer {
