@@ -146,11 +146,11 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
         </span>
       </div>
       {sheet && (sheet.totalRows > rows || sheet.totalCols > cols) && (
-        <p className="sheet-truncated" data-testid="preview-xlsx-truncated">
+        <p className="sheet-notice" data-testid="preview-xlsx-truncated">
           {translate("preview.xlsx.truncated", { rows, cols })}
         </p>
       )}
-      {sheet?.lacksResults && <p className="sheet-truncated">{translate("preview.xlsx.noResults")}</p>}
+      {sheet?.lacksResults && <p className="sheet-notice">{translate("preview.xlsx.noResults")}</p>}
       {/* A workbook brings its own colours, which are made for white paper. */}
       <div key={sheets[active]?.name} className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
         {sheet ? (

@@ -207,7 +207,7 @@ test("a workbook is read cell by cell", async () => {
     <row r="1" ht="10"><c r="A1" t="s"><v>0</v></c><c r="B1" t="s"><v>1</v></c><c r="C1" s="1"><v>45356</v></c></row>
     <row r="2"><c r="A2" s="2"><v>1234.5</v></c><c r="B2" t="b"><v>1</v></c><c r="C2" t="e"><v>#N/A</v></c></row>
     <row r="3"><c r="A3"><f t="shared" si="0" ref="A3:A4">B1*2</f><v>4</v></c></row>
-    <row r="4"><c r="A4"><f t="shared" si="0"/><v>6</v></c></row>
+    <row r="4"><c r="A4"><f t="shared" si="0"/><v>6</v></c><c r="B4" t="str"><f>""</f><v/></c></row>
     </sheetData><mergeCells><mergeCell ref="B3:D700"/></mergeCells>`;
   const texts = ["<t>Station &amp; bay</t>", "<r><t>rich </t></r><r><t>text</t></r><rPh><t>no</t></rPh>"];
   const grid = await readGrid(workbook(sheet, styles, texts));
@@ -223,6 +223,7 @@ test("a workbook is read cell by cell", async () => {
   expect(grid).toMatchObject({
     frozenRows: 2,
     showGridLines: false,
+    lacksResults: false,
     columnWidths: [96, 360, 96],
     rowHeights: [22, 28, 28, 28],
   });
@@ -384,8 +385,12 @@ test("a press anywhere in a cell selects it, and it is what one copies unless it
     if (from && to) await userEvent.dragAndDrop(from, to, places);
     expect((await copy())[1]).toBe(text);
   }
-  await userEvent.keyboard("{Control>}a{/Control}");
-  expect((await copy())[1]).toBe("ebb and flood\t\t\n249.63\t\t6");
+  // Caps Lock makes it an A.
+  for (const key of ["a", "A"]) {
+    await words?.click({ position: above });
+    await userEvent.keyboard(`{Control>}${key}{/Control}`);
+    expect((await copy())[1]).toBe("ebb and flood\t\t\n249.63\t\t6");
+  }
 });
 
 test("what is typed or pasted after a look into a document goes on in the begun words", async () => {

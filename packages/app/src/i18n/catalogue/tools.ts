@@ -207,7 +207,7 @@ export const tools = {
   "preview.xlsx.truncated": ["仅显示前 {rows} 行 × {cols} 列", "Showing only the first {rows} rows × {cols} columns"],
   "preview.xlsx.noResults": [
     "部分公式还没有结果，用表格软件打开后会算出。",
-    "Some formulas have no result yet. A spreadsheet program calculates them.",
+    "Some formulas have no result yet. Open the file in a spreadsheet program to calculate them.",
   ],
   "preview.markdown.showSource": ["查看源码", "View source"],
   "preview.markdown.showPreview": ["查看预览", "View preview"],

@@ -107,7 +107,9 @@ export function QuestionPanel(props: QuestionPanelProps) {
       <div className="head">
         <StateMark state="asking" />
         {source && <span className="kind">{source}</span>}
-        <span className="grow question-text">{question.question}</span>
+        <span key={index} className="grow question-text">
+          {question.question}
+        </span>
         <nav className="question-pages" aria-label={translate("conversation.questionPages")}>
           {questions.length > 1 && (
             <>
