@@ -174,6 +174,7 @@ test.each([
   ["gau{Enter}", "Look at @src/gauge.ts ", []],
   ["gau{Enter}now", "Look at @src/gauge.ts now", []],
   ["src{Enter}{Enter}", "Look at @src/gauge.ts ", []],
+  ["{Backspace}看@gau{Tab}{Enter}", "Look at 看@src/gauge.ts ", []],
   ["bob{Enter}", "", [[SESSION, "Look at @bob"]]],
 ])("Enter in %s takes a file that fits the whole word, not one from an older list", async (keys, left, sent) => {
   const answers = await openSearch();
@@ -191,6 +192,7 @@ test("a word stuck to Chinese may be no file: Enter sends it, Tab takes the file
   ] as const) {
     await userEvent.keyboard("看@gau");
     await expect.poll(() => find("composer-menu")).not.toBeNull();
+    expect(field()?.hasAttribute("aria-activedescendant")).toBe(false);
     await userEvent.keyboard(key);
     await expect.poll(text).toBe(left);
   }
@@ -262,13 +264,17 @@ test("an input method's Enter never sends", async () => {
   await expect.poll(queued).toEqual([[SESSION, "你好"]]);
 });
 
-test("Enter right behind a composed word sends it", async () => {
+test("Enter right behind a composed word sends that word, and no letter that follows", async () => {
   await open();
   await cdp().send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
-  const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
-  field()?.addEventListener("compositionend", () => queueMicrotask(() => field()?.dispatchEvent(enter)));
+  // While the machine is busy, keys come before timers.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   await cdp().send("Input.insertText", { text: "你好" });
+  await userEvent.keyboard("{Enter}and");
+  vi.useRealTimers();
   await expect.poll(queued).toEqual([[SESSION, "你好"]]);
+  expect(text()).toBe("and");
 });
 
 test("a prompt that comes back while an input method composes goes before the composed words", async () => {

@@ -38,6 +38,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   const drop = useDropTarget(core, !facts.readOnly);
   const isStopping = useStopRequestPending(directory, sessionID);
   const isListing = state.completion !== undefined && completion.entries.length > 0;
+  const activeID = completion.index < 0 ? undefined : completionRowID(listID, completion.index);
   const placeholder = facts.isCloud ? "描述任务，发送到云端执行…" : translate(placeholderKey(facts, hint));
 
   /** False when there is nothing to recall: then the key moves the caret. */
@@ -131,19 +132,11 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     if (!editor || event.defaultPrevented) return;
     const { key, shiftKey, altKey, ctrlKey, metaKey, repeat } = event;
     const isComposing = editor.getSnapshot().composing || isComposingKey(event.nativeEvent);
-    if (key === "Enter" && isComposing && !isComposingKey(event.nativeEvent)) {
-      // The composed word is complete, but not in the text yet: Enter comes again when it is.
-      event.preventDefault();
-      const { target } = event;
-      const again = new KeyboardEvent(event.type, event.nativeEvent);
-      core.whenComposed(() => core.timers.after(0, () => target.dispatchEvent(again)));
-      return;
-    }
     const action = composerKeyAction(
       { key, shiftKey, altKey, ctrlKey, metaKey, repeat, isComposing, apple: isApplePlatform() },
       {
         isCompleting: state.completion !== undefined,
-        canComplete: completion.canTake && !(key === "Enter" && completion.index < 0),
+        canComplete: completion.canTake && (key !== "Enter" || completion.index >= 0),
         isBusy: facts.busy,
         isBareSpecSwitch: facts.kind.isBareSpecSwitch,
         isRecalling: core.historyNavigation.index !== undefined,
@@ -211,7 +204,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
           revision={state.revision}
           placeholder={placeholder}
           disabled={facts.readOnly}
-          list={isListing ? { id: listID, activeID: completionRowID(listID, completion.index) } : undefined}
+          list={isListing ? { id: listID, activeID } : undefined}
           onChange={core.typeText}
           onKeyDown={onKeyDown}
           onPaste={onPaste}

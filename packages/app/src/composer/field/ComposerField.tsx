@@ -23,8 +23,8 @@ export interface ComposerEditorProps {
   readonly placeholder: string;
   /** Has no effect while the field holds text. */
   readonly disabled: boolean;
-  /** The completions that are on show, and the marked one. */
-  readonly list?: { readonly id: string; readonly activeID: string } | undefined;
+  /** The completions that are on show, and the marked one, if any. */
+  readonly list?: { readonly id: string; readonly activeID: string | undefined } | undefined;
   /** After every change that the user made; answers with the revision of that text. */
   readonly onChange: (text: string, caret: number) => number;
   /** These two run before the field's own handling, which leaves out the events that they prevent. */

@@ -195,7 +195,9 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   };
   const onCompositionEnd = ({ data }: CompositionEvent) => {
     // Lexical takes the composed text with this event, but only one line of it.
-    setTimeout(() => {
+    const finish = () => {
+      clearTimeout(timer);
+      removeEventListener("keydown", finish, true);
       if (isDisposed || !isComposing) return;
       if (data.includes("\n")) {
         const { start, end } = begun.selection;
@@ -207,7 +209,10 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       endComposition();
       syncTokens();
       onView();
-    });
+    };
+    const timer = setTimeout(finish);
+    // The next key may overtake the timer: Enter sends the word.
+    addEventListener("keydown", finish, true);
   };
 
   editor.update(

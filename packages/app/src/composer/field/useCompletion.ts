@@ -2,6 +2,7 @@ import { withTimeout } from "@ostrel/protocol/async";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
+import { nextFocusIndex } from "../../ui/layers";
 import type { ComposerCore, ComposerState } from "../composerCore";
 import { type CompletionEntry, fileEntry, listCompletions, MAX_COMPLETION_ROWS } from "./completion";
 import { type CompletionTrigger, insertCompletion } from "./completionTrigger";
@@ -62,9 +63,12 @@ export interface Completion {
   readonly move: (step: 1 | -1) => void;
   readonly close: () => void;
   readonly insert: (entry: CompletionEntry) => void;
-  /** There is a marked entry, or there may be one in a moment. */
+  /** There is an entry, or there may be one in a moment. */
   readonly canTake: boolean;
-  /** Inserts the marked entry. What is still being looked for is waited for; if there is nothing, `otherwise` happens. */
+  /**
+   * Inserts the marked entry, else the first. What is still being looked for is waited for; if there is nothing,
+   * `otherwise` happens.
+   */
   readonly take: (otherwise: () => void) => void;
 }
 
@@ -115,6 +119,8 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const takeFound = async (wanted: CompletionTrigger, otherwise: () => void) => {
     if (taking.current) return;
     taking.current = wanted;
+    // Marks the row to be: Enter right behind Tab must not send the word without its file.
+    core.update({ completion: { ...wanted, index: 0 } });
     const { text: before } = core.getSnapshot();
     const found = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
       timeoutMs: TAKE_LIMIT_MS,
@@ -140,10 +146,8 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     index,
     close,
     move(step) {
-      if (!trigger || entries.length === 0) return;
-      const from = index < 0 && step < 0 ? 0 : index;
-      const next = (from + step + entries.length) % entries.length;
-      core.update({ completion: { ...trigger, index: next } });
+      const next = nextFocusIndex(entries.length, index, step < 0);
+      if (trigger && next !== undefined) core.update({ completion: { ...trigger, index: next } });
     },
     insert: (entry) => insert(entry),
     canTake: isPending || entries.length > 0,
