@@ -5,12 +5,6 @@ import { messagesThroughRevertPoint } from "../../thread/models/revertPoint";
 /** A waiting prompt goes out when its session has been idle for this long, whatever became of the reply before it. */
 export const QUEUE_RELEASE_GRACE_MS = 1_500;
 
-type SessionStatusType = "idle" | "busy" | "retry";
-
-function graceOf(graceMs: number | undefined): number {
-  return graceMs !== undefined && graceMs >= 0 ? graceMs : QUEUE_RELEASE_GRACE_MS;
-}
-
 /** A message in the store is the proof of delivery; it outweighs any error. */
 export function sendingEntryOutcome(state: {
   readonly persisted: boolean;
@@ -20,24 +14,6 @@ export function sendingEntryOutcome(state: {
   return state.failed ? "fail" : "wait";
 }
 
-export interface IdleWait {
-  readonly status: SessionStatusType;
-  readonly idleSince: number | undefined;
-  readonly now: number;
-  readonly graceMs?: number;
-}
-
-function hasBeenIdle({ status, idleSince, now, graceMs }: IdleWait): boolean {
-  if (status !== "idle" || idleSince === undefined || !Number.isFinite(idleSince)) return false;
-  return (Number.isFinite(now) ? now : Date.now()) - idleSince >= graceOf(graceMs);
-}
-
-/** After a restart a missing message proves something only once the conversation is loaded and at rest. */
-export function restartRecoveryVerdict(state: IdleWait & { readonly hydrated: boolean }): "wait" | "retryable" {
-  return state.hydrated && hasBeenIdle(state) ? "retryable" : "wait";
-}
-
-/** A reply that stopped to run tools is a step: its turn goes on. */
 function hasCompletedReplyAfter(
   messages: readonly MessageInfo[],
   timestamp: number,
@@ -49,21 +25,23 @@ function hasCompletedReplyAfter(
       message.role === "assistant" &&
       message.parentID === parentID &&
       !isCompactionSummaryMessage(message) &&
-      message.finish !== "tool-calls" &&
       Number.isFinite(message.time.completed) &&
       (message.time.completed ?? 0) >= timestamp,
   );
 }
 
-/** Whether a prompt that waits behind another one may go. */
-export function isArmedReleaseDue(
-  state: IdleWait & {
-    readonly messages: readonly MessageInfo[];
-    readonly timestamp: number;
-    readonly parentID: string | undefined;
-  },
-): boolean {
-  return hasCompletedReplyAfter(state.messages, state.timestamp, state.parentID) || hasBeenIdle(state);
+/** Whether a prompt that waits behind another one may go. A turn has many replies: only an idle session has ended it. */
+export function isArmedReleaseDue(state: {
+  readonly messages: readonly MessageInfo[];
+  readonly timestamp: number;
+  readonly parentID: string | undefined;
+  readonly status: "idle" | "busy" | "retry";
+  readonly idleSince: number | undefined;
+  readonly now: number;
+}): boolean {
+  const { messages, timestamp, parentID, status, idleSince, now } = state;
+  if (status !== "idle" || idleSince === undefined) return false;
+  return now - idleSince >= QUEUE_RELEASE_GRACE_MS || hasCompletedReplyAfter(messages, timestamp, parentID);
 }
 
 export function isUserMessagePersisted(

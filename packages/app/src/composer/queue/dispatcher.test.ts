@@ -1,14 +1,17 @@
 import { mkdtemp, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { systemTimers } from "@ostrel/protocol/async";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type StandIn, startEngine } from "../../../../engine/test/standin";
+import type { EngineAnswer } from "../../../test/engine";
+import { DIRECTORY, testMessage, testRuntime, testSession } from "../../../test/runtime";
 import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
 import { testStorage } from "../../../test/storage";
 import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
 import type { KnowledgeSelection } from "../../state/knowledgeSelection";
-import { createSendQueueStore, type SendQueueStore } from "../../state/sendQueue";
+import { createSendQueueStore, hasQueueFailure, type SendQueueStore } from "../../state/sendQueue";
 import { createSendQueueDispatcher } from "./dispatcher";
 
 let engine: StandIn;
@@ -25,13 +28,13 @@ afterAll(async () => {
 });
 
 /** A page: its own runtime, queue and dispatcher. */
-async function openPage(queue: SendQueueStore = createSendQueueStore(), server = engine) {
+async function openPage(queue: SendQueueStore = createSendQueueStore(), server = engine, timers = systemTimers) {
   const runtime = createOstrelRuntime({
     ...TEST_RUNTIME_PARTS,
     baseUrl: server.url,
     password: server.password,
   });
-  const stop = createSendQueueDispatcher({ runtime, queue });
+  const stop = createSendQueueDispatcher({ runtime, queue, timers });
   let isOpen = true;
   const close = () => {
     if (!isOpen) return;
@@ -105,17 +108,56 @@ test("a prompt that never arrived can be sent again once that is certain", async
   expect(await promptsOf(sessionID)).toEqual(["try again"]);
 });
 
-test("a prompt that the engine has taken may begin later", async () => {
-  const { queue, send, openSession } = await openPage();
-  const sessionID = await openSession();
-  await engine.rules([{ route: "POST /session/*/prompt_async", status: 204, times: 1 }]);
-  send(sessionID, "in a while");
-  await new Promise((resolve) => setTimeout(resolve, 4_000));
-  const [entry] = queue.getSnapshot();
-  expect(entry?.state).toBe("sending");
-  await engine.request("POST", `/session/${sessionID}/prompt_async`, { directory, body: entry?.request });
-  await isEmpty(queue);
+/** A window that has never shown the project, with a clock that moves only when told. The engine takes every prompt. */
+function openElsewhere(answers: readonly EngineAnswer[] = []) {
+  const { runtime, page } = testRuntime([
+    ...answers,
+    { get: "/session", reply: [testSession("ses_1")] },
+    { get: "/session/*/message/page", reply: { messages: [], hasMore: false } },
+    { post: "/session/*/prompt_async" },
+  ]);
+  const storage = testStorage();
+  const load = () => {
+    const queue = createSendQueueStore({ storage, now: page.clock.now });
+    const stop = createSendQueueDispatcher({ runtime, queue, timers: page.clock });
+    onTestFinished(stop);
+    return { queue, stop };
+  };
+  const first = load();
+  const parts = [{ type: "text" as const, text: "hello" }];
+  first.queue.enqueue({ directory: DIRECTORY, sessionID: "ses_1", text: "hello", request: { parts } });
+  const posts = () => page.engine.requests.filter(({ path }) => path.endsWith("/prompt_async")).length;
+  return { ...first, clock: page.clock, engine: page.engine, posts, load };
+}
+
+test.each([
+  ["the page waits", false],
+  ["the page waits after a reload, too", true],
+])("a prompt that the engine has taken may begin up to a minute later: %s", async (_name, isReloaded) => {
+  const { clock, engine, posts, load, ...page } = openElsewhere();
+  await clock.advance(5_000);
+  const { messageID = "" } = page.queue.getSnapshot()[0] ?? {};
+  if (isReloaded) page.stop();
+  const { queue } = isReloaded ? load() : page;
+  await clock.advance(50_000);
+  expect(queue.getSnapshot()).toHaveLength(1);
+  expect(hasQueueFailure(queue.getSnapshot())).toBe(false);
+  const messages = [testMessage("ses_1", messageID, clock.now(), "hello", "user")];
+  engine.answer({ get: "/session/*/message/page", reply: { messages, hasMore: false } });
+  await clock.advance(60_000);
+  expect([queue.getSnapshot(), posts()]).toEqual([[], 1]);
 });
+
+test.each(["/session", "/provider", "/auth/status"])(
+  "a prompt goes out from a window that has never shown its project, though %s can't be read at first",
+  async (path) => {
+    const { clock, posts } = openElsewhere([{ get: path, status: 503, times: 4 }]);
+    await clock.advance(100);
+    expect(posts()).toBe(0);
+    await clock.advance(30_000);
+    expect(posts()).toBe(1);
+  },
+);
 
 test("a prompt that a full disk refuses stays, says why and can be sent again", async () => {
   const own = await startEngine();
@@ -251,7 +293,8 @@ test("after a crash of the page an interrupted send is proved or offered again",
     body: { parts: [{ type: "text", text: "arrived" }], messageID },
   });
 
-  const second = await openPage(createSendQueueStore({ storage }));
+  const aMinuteLater = { ...systemTimers, now: () => Date.now() + 60_000 };
+  const second = await openPage(createSendQueueStore({ storage }), engine, aMinuteLater);
   expect(second.queue.getSnapshot().every(({ recoveredAfterRestart }) => recoveredAfterRestart)).toBe(true);
   await expect.poll(() => second.queue.getSnapshot().map(({ text }) => text)).toEqual(["in the air"]);
   const head = () => second.queue.getSnapshot()[0];
@@ -345,4 +388,14 @@ test("a prompt with project knowledge goes out with its context, from the window
     { directory },
   );
   expect(messages[0]?.info.system).toBe("Be brief\n\nWhat the project knows");
+});
+
+test("a prompt that the engine refuses as too early goes out a moment later", async () => {
+  const { queue, send, openSession } = await openPage();
+  const sessionID = await openSession();
+  const body = { message: "Session is busy" };
+  await engine.rules([{ route: "POST /session/*/prompt_async", status: 409, body, times: 1 }]);
+  send(sessionID, "too early");
+  await isEmpty(queue);
+  expect(await promptsOf(sessionID)).toEqual(["too early"]);
 });

@@ -1,7 +1,6 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { PromptRequest } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import type { SessionError } from "../../runtime/store/sessionNotes";
@@ -23,11 +22,10 @@ import {
   isArmedReleaseDue,
   isUserMessagePersisted,
   QUEUE_RELEASE_GRACE_MS,
-  restartRecoveryVerdict,
   sendingEntryOutcome,
 } from "./dispatchRules";
 import { createIdleWatch } from "./idleWatch";
-import { isDeliveryUnknown, postQueuedPrompt, resolveQueuedRequest } from "./post";
+import { isDeliveryUnknown, isTooEarly, postQueuedPrompt, resolveQueuedRequest } from "./post";
 import { isSessionOwnershipBlocked } from "./sessionDriver";
 import { createStatusGate } from "./statusGate";
 
@@ -70,8 +68,6 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   const unanswered = new Map<string, number>();
   /** Message ids whose preparing or posting hasn't ended. */
   const underWay = new Set<string>();
-  /** Message ids of prompts that the engine has said it has. */
-  const accepted = new Set<string>();
   /** By workspace: functions that end the watch over what keeps its prompts from being sent. */
   const obstacles = new Map<string, () => void>();
   let isDisposed = false;
@@ -120,8 +116,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     const current = isDisposed ? undefined : findAttempt(entry);
     if (!current) return;
     const { id, directory, sessionID, messageID, sentAt = current.createdAt } = current;
-    // A message may arrive a moment after its post; only later its absence is a proof.
-    const proofDelayMs = accepted.has(messageID ?? "") ? ACCEPTED_PROOF_DELAY_MS : PROOF_DELAY_MS;
+    // A message may arrive some time after its post; only later its absence is a proof.
+    const proofDelayMs = current.deliveryUnknown ? PROOF_DELAY_MS : ACCEPTED_PROOF_DELAY_MS;
     const isMissing = answer === "missing" && timers.now() - sentAt >= proofDelayMs;
     const instance = store.get().instances[directory];
     const isIdle = (instance?.statuses[sessionID]?.type ?? "idle") === "idle";
@@ -181,18 +177,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
 
   const watchFailed = (entry: SendQueueEntry, view: SessionView) => {
     // A failed entry's message in the store proves nothing: an engine may announce one that it then can't keep.
-    if (entry.deliveryUnknown || isPersisted(entry, view)) return askForProof(entry);
-    if (!entry.recoveredAfterRestart) return;
-    if (!view.isHeld) return askForProof(entry);
-    const since = noteIdle(entry, view.status);
-    const now = timers.now();
-    const verdict = restartRecoveryVerdict({ hydrated: true, status: view.status, idleSince: since, now });
-    if (verdict === "retryable") {
-      forget(entry.id);
-      queue.markRecoveryChecked(entry.id);
-    } else if (since !== undefined) {
-      waitUntil(entry, since + QUEUE_RELEASE_GRACE_MS);
-    }
+    if (entry.deliveryUnknown || entry.recoveredAfterRestart || isPersisted(entry, view)) askForProof(entry);
   };
 
   const isBlocked = ({ directory, sessionID }: SendQueueEntry): boolean =>
@@ -223,11 +208,13 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     underWay.add(messageID);
     try {
       await postQueuedPrompt(runtime, entry, request, { isCurrent: () => isCurrentAttempt(entry), timers });
-      accepted.add(messageID);
     } catch (error) {
       // The conversation was opened or stopped just now: the prompt goes out once it may.
       if (error instanceof SendHeldBackError) queue.putBack(entry.id, messageID);
-      else if (isDeliveryUnknown(error)) queue.markDeliveryUnknown(entry.id, messageID);
+      else if (isTooEarly(error)) {
+        queue.putBack(entry.id, messageID);
+        queue.arm(entry.id, timers.now());
+      } else if (isDeliveryUnknown(error)) queue.markDeliveryUnknown(entry.id, messageID);
       else queue.markFailed(entry.id, error, messageID);
     } finally {
       underWay.delete(messageID);
@@ -268,14 +255,9 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     for (const entry of entries) {
       if (!obstacles.has(entry.directory)) {
         obstacles.set(entry.directory, onWorkObstacle(runtime, entry.directory, schedule));
-        // What waited in another window may belong to a workspace that this one hasn't shown yet.
-        if (!isWindowAt(entry.directory)) {
-          runtime.actions.hydrateInstance(entry.directory).catch(() => {});
-          getModelInventoryCoordinator(runtime)
-            .refreshProviders(entry.directory, { auth: true })
-            .catch(() => {});
-        }
       }
+      // What waited in another window may belong to a workspace that this one has never shown.
+      if (!isWindowAt(entry.directory)) statuses.isKnown(entry.directory);
       const key = directorySessionKey(entry.directory, entry.sessionID);
       if (!heads.has(key)) heads.set(key, entry);
     }

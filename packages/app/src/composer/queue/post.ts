@@ -57,3 +57,8 @@ export async function postQueuedPrompt(
 export function isDeliveryUnknown(error: unknown): boolean {
   return error instanceof KnowledgeDeliveryUnknownError || (error instanceof EngineError && mayHaveHappened(error));
 }
+
+/** The engine hasn't quite ended the turn before, or another window has begun one. */
+export function isTooEarly(error: unknown): boolean {
+  return error instanceof EngineError && error.status === 409 && /\bbusy\b/i.test(error.detail ?? "");
+}

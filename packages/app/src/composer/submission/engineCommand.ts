@@ -1,5 +1,6 @@
-import { chineseText } from "../../i18n/translate";
+import { chineseText, makeMessageDescriptor } from "../../i18n/translate";
 import { clearSessionError } from "../../session/turns/errors";
+import { sendQueue } from "../../state/sendQueue";
 import { loadSettings } from "../../state/settings";
 import type { ComposerCore } from "../composerCore";
 import {
@@ -19,7 +20,7 @@ import {
 import { markSpecEntry } from "../spec/specEntry";
 import { parentModelOf, type Submission } from "./checks";
 import { messageAgent } from "./promptRequest";
-import { assertDispatch } from "./refusal";
+import { assertDispatch, refuse } from "./refusal";
 
 export async function runEngineCommand(core: ComposerCore, submission: Submission, target: string): Promise<void> {
   const { runtime, directory, sessionID } = core;
@@ -34,6 +35,11 @@ export async function runEngineCommand(core: ComposerCore, submission: Submissio
     await checkDelegationSupport(runtime.api, { delegationPreferences, model, ...(variant && { variant }) });
   }
   assertDispatch(core);
+  // The engine gets a command at once: it would overtake the prompts that wait here.
+  const isQueueing = sendQueue.entriesOf(directory, target).some(({ state }) => state === "queued");
+  if (isQueueing && !sendQueue.isSessionPaused(directory, target)) {
+    refuse(makeMessageDescriptor("conversation.editWait"));
+  }
   runtime.store.update((state) => clearSessionError(state, directory, target));
   await runtime.api.sessionCommand(directory, target, {
     command: name,

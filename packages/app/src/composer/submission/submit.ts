@@ -187,9 +187,6 @@ async function deliver(
   if (isFirst) await openConversation(parts, submission, queue);
   const target = queue.sessionID;
   if (selection) knowledgeSelectionStore.transfer(directory, knowledgeSelectionKey(core.sessionID), target, selection);
-  // The engine gets a command at once: it would overtake what waits here.
-  const isQueueing = sendQueue.entriesOf(directory, target).length > 0 && !sendQueue.isSessionPaused(directory, target);
-  if (kind.engineCommand && isQueueing) refuse(makeMessageDescriptor("conversation.editWait"));
   acknowledgeSettledStop(core, target);
   if (kind.engineCommand) await runEngineCommand(core, submission, target);
   else await enqueuePrompt(core, submission, queue, await files, bound);

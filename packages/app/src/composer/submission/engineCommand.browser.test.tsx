@@ -1,0 +1,49 @@
+import { createRoot } from "react-dom/client";
+import { expect, onTestFinished, test } from "vitest";
+import { userEvent } from "vitest/browser";
+import { createThreadWorld, DIRECTORY, prompt, SESSION } from "../../../test/thread";
+import { setLocale } from "../../i18n/translate";
+import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
+import { sendQueue } from "../../state/sendQueue";
+import { Composer } from "../Composer";
+
+test("a command doesn't overtake the prompts that wait, unless the user has stopped them", async () => {
+  setLocale("en");
+  const model = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
+  const { runtime, engine, wrap, dispose } = createThreadWorld({
+    entries: [prompt("Begin")],
+    answers: [
+      { get: "/provider", reply: { connected: ["p"], default: { p: "m" }, all: [{ id: "p", models: { m: model } }] } },
+      { get: "/session/*/auto-mode", reply: { active: false, optIn: true, trust: false, trustOptIn: false } },
+      { get: "/command", reply: [{ name: "review" }] },
+      { post: "/session/*/command", reply: {} },
+    ],
+  });
+  const place = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(place);
+  onTestFinished(() => {
+    root.unmount();
+    place.remove();
+    dispose();
+    sendQueue.reset();
+  });
+  await runtime.actions.hydrate(DIRECTORY, SESSION);
+  await getModelInventoryCoordinator(runtime).refreshProviders(DIRECTORY, { auth: true });
+  root.render(wrap(<Composer sessionID={SESSION} />));
+  const find = (id: string) => place.querySelector<HTMLElement>(`[data-testid="${id}"]`);
+  await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).toBe("ready");
+  const field = find("composer-input");
+  const commands = () =>
+    engine.requests.flatMap(({ method, path, body }) => (method === "POST" && path.endsWith("/command") ? [body] : []));
+
+  field?.focus();
+  await userEvent.keyboard("Rename it{Enter}");
+  await expect.poll(() => sendQueue.getSnapshot()).toHaveLength(1);
+  await userEvent.keyboard("/review all of it{Enter}");
+  await expect.poll(() => find("send-error")?.textContent).toContain("queue is not finished");
+  expect([field?.textContent, commands()]).toEqual(["/review all of it", []]);
+
+  sendQueue.pauseSession(DIRECTORY, SESSION);
+  await userEvent.keyboard(", please{Enter}");
+  await expect.poll(commands).toMatchObject([{ command: "review", arguments: "all of it, please" }]);
+});
