@@ -1,6 +1,8 @@
 import { devNull } from "node:os";
+import { pathToFileURL } from "node:url";
 import react from "@vitejs/plugin-react";
 import { playwright } from "@vitest/browser-playwright";
+import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 import { findBrowser } from "./scripts/browser.mjs";
 
@@ -9,6 +11,18 @@ const PATIENCE = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: {
 
 /** The git settings of whoever runs the tests don't count: a fresh machine has none. */
 const env = { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_SYSTEM: devNull };
+
+/** Vitest looks for a module to mock beside the URL of the test, which isn't its path in a folder such as "my work". */
+const mocksInAnyFolder = {
+  name: "mocks-in-any-folder",
+  enforce: "pre",
+  resolveId(id, importer) {
+    const folder = import.meta.dirname;
+    const { pathname } = pathToFileURL(folder);
+    const [, test] = (pathname !== folder && importer?.split(pathname)) || [];
+    return test ? this.resolve(id, folder + decodeURI(test)) : undefined;
+  },
+} satisfies Plugin;
 
 // Three kinds of test: logic in Node.js, views in a real browser, and the whole built application.
 export default defineConfig({
@@ -25,7 +39,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), mocksInAnyFolder],
         // Found during a run, they would reload the page in the middle of a test.
         optimizeDeps: {
           include: [
