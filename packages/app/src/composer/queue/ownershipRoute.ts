@@ -1,4 +1,4 @@
-import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { asPlainRecord, isCount, isPlainRecord } from "@ostrel/protocol/records";
 import { ApiResponseError, callEngine, type RequestTransport } from "../../util/engineHttp";
 
 const REQUEST_TIMEOUT_MS = 5_000;
@@ -39,14 +39,12 @@ export class OwnershipError extends Error {
 
 function parseSessionOwnership(value: unknown, sessionID: string): SessionOwnership {
   const { owned, available, epoch, pid, mode, ...rest } = asPlainRecord(value) ?? {};
-  const isCount = (number: unknown, least: number): number is number =>
-    typeof number === "number" && Number.isSafeInteger(number) && number >= least;
   const isValid =
     rest["sessionID"] === sessionID &&
     typeof owned === "boolean" &&
     typeof available === "boolean" &&
-    isCount(epoch, 0) &&
-    (pid === null || isCount(pid, 1)) &&
+    isCount(epoch) &&
+    (pid === null || (isCount(pid) && pid > 0)) &&
     (mode === null || mode === "run" || mode === "attached");
   if (!isValid) throw new OwnershipError("invalid", false);
   return { sessionID, owned, available, epoch, pid, mode };
