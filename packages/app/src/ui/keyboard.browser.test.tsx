@@ -683,14 +683,26 @@ function Commit() {
 }
 
 test.each([
-  ["conversation", "transcript", "transcript"],
-  ["panel", "diff", "message"],
-])("after a commit, a click into the %s leaves the focus on the %s", async (_place, id, owner) => {
+  ["Fix typo{Enter}", "answer", "transcript"],
+  ["Fix typo{Enter}", "copy", "composer-input"],
+  ["Fix typo{Enter}", "file", "composer-input"],
+  ["Fix typo{Enter}", "diff", "message"],
+  ["{End}", "answer", "message"],
+])("after %j in the empty field for a commit, a click on the %s leads to the %s", async (keys, id, owner) => {
   await show(
     <>
       <section tabIndex={-1} data-testid="transcript">
-        That is done.
+        <p data-testid="answer">That is done.</p>
+        <button type="button" data-testid="copy">
+          Copy
+        </button>
+        <a href="#there" data-testid="file">
+          tides.txt
+        </a>
       </section>
+      <div className="composer">
+        <input data-testid="composer-input" />
+      </div>
       <p tabIndex={-1} data-testid="diff">
         One line
       </p>
@@ -698,7 +710,7 @@ test.each([
     </>,
   );
   await userEvent.click(get("message"));
-  await press("Fix typo{Enter}");
+  await press(keys);
   await userEvent.click(get(id));
   expect(focused()).toBe(owner);
 });

@@ -30,7 +30,7 @@ let isMouse = false;
 /** The field that had the focus when the mouse was pressed. */
 let writer: HTMLElement | undefined;
 /** The empty field that was clicked last, until something is written. */
-let entered: EventTarget | null = null;
+let entered: Element | undefined;
 /** What was clicked since, and where in its text. The field has got the focus back. */
 let clicked: { readonly element: HTMLElement; readonly node: Node | null; readonly offset: number } | undefined;
 
@@ -49,13 +49,10 @@ export function hasWords(field: Element | null | undefined): boolean {
 
 /**
  * Gets the caret back after a click. Not an empty composer: cards that ask take keys then, and the space bar scrolls the
- * conversation. Nor a terminal: the next words would run as a command. After a commit or a side question a click into the
- * conversation leads on to the next prompt.
+ * conversation. Nor a terminal: the next words would run as a command.
  */
 const keepsCaret = (field: Element | undefined): boolean =>
-  hasWords(field) ||
-  (field?.closest(".composer,.xterm") === null &&
-    (field === entered || !document.activeElement?.closest(CONVERSATION)));
+  hasWords(field) || field?.closest(".composer,.xterm") === null;
 
 /** The field that a click has left, unless what has the focus now takes letters itself. */
 function findLeftField(): HTMLElement | undefined {
@@ -100,16 +97,23 @@ export function useCover(isCovering: boolean, ref: RefObject<HTMLElement | null>
 function onPress(event: MouseEvent): void {
   isMouse = true;
   const { activeElement: focus } = document;
+  const pressed = event.target instanceof Element ? event.target : undefined;
   if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
   else if (!keepsCaret(writer)) writer = undefined;
-  const button = event.target instanceof Element ? event.target.closest(BUTTON) : null;
+  // After a commit or a side question a click into the conversation leads on to the next prompt.
+  const isDone = keepsCaret(writer) && !hasWords(writer) && writer !== entered && !writer?.closest(CONVERSATION);
+  if (isDone && pressed?.closest(CONVERSATION)) {
+    writer = document.querySelector<HTMLElement>("[data-testid='composer-input']") ?? undefined;
+    writer?.focus({ preventScroll: true });
+  }
+  const button = pressed?.closest(BUTTON);
   // A disabled button gets a `pointerdown`, but no `mousedown`.
   const isTold = event.type === (button?.matches(":disabled") ? "pointerdown" : "mousedown");
   if (button && isTold && findWriter()) event.preventDefault();
   // Shift and a click select from the last click on: its place was lost when the field got the focus back.
   if (clicked && event.shiftKey) getSelection()?.collapse(clicked.node, clicked.offset);
   clicked = undefined;
-  if (event.target instanceof Element && isTextField(event.target) && !hasWords(event.target)) entered = event.target;
+  if (isTextField(pressed) && !hasWords(pressed)) entered = pressed;
 }
 
 /** The press has ended, as a click, a menu or a drag. */
@@ -180,7 +184,7 @@ function onKey(event: KeyboardEvent): void {
 }
 
 function onInput(): void {
-  entered = null;
+  entered = undefined;
 }
 
 export function watchWriters(signal: AbortSignal): void {

@@ -167,13 +167,15 @@ test("what is prepared for a commit waits while the review is closed", async () 
 test.each([
   ["hook refused", "hook refused"],
   ["", "Commit failed: a Git hook may have refused it without saying why"],
-])("a commit that fails with %j says why and keeps the message", async (error, notice) => {
-  world.engine.answer({ post: "/experimental/git/commit", status: 400, reply: { error } });
+])("a commit that fails with %j says why and gives its message back", async (error, notice) => {
+  world.engine.answer({ post: "/experimental/git/commit", status: 400, reply: { error }, delayMs: 2_000 });
   render({ requests: [open("diff")] });
   await expect.poll(() => find('[data-testid="commit-message"]')).not.toBeNull();
   type('[data-testid="commit-message"]', "Try");
   await expect.poll(() => find<HTMLButtonElement>('[data-testid="commit"]')?.disabled).toBe(false);
   find('[data-testid="commit"]')?.click();
+  // While its hooks run, the field is free for the next message.
+  await expect.poll(() => find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("");
   await expect.poll(() => find('.review-notice[role="alert"]')?.textContent).toBe(notice);
   expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Try");
 });

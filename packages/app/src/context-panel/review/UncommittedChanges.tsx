@@ -75,7 +75,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const branch = useRuntimeSelector(useCallback((state) => state.instances[directory]?.vcs?.branch, [directory]));
   const { checked, toggle } = useCommitSelection(directory, knownFiles, reviewDirectory);
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
-  const { message, setMessage, clearCommitted } = useCommitMessage(directory);
+  const { message, setMessage, giveBack } = useCommitMessage(directory);
   const [busy, setBusy] = useState<"commit" | "discard">();
   const [notice, setNotice] = useState<ReviewNotice>();
 
@@ -106,9 +106,15 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
     event.preventDefault();
     if (!canCommit) return;
     const commitChecked = async () => {
-      const { hash } = await runtime.api.gitCommit(reviewDirectory, text, checkedPaths);
-      clearCommitted(message);
-      return `${translate("git.committed")} ${hash}`;
+      // Hooks may take long: what is written meanwhile is for the next commit, or for the agent.
+      setMessage("");
+      try {
+        const { hash } = await runtime.api.gitCommit(reviewDirectory, text, checkedPaths);
+        return `${translate("git.committed")} ${hash}`;
+      } catch (error) {
+        giveBack(message);
+        throw error;
+      }
     };
     void run("commit", commitChecked);
   };

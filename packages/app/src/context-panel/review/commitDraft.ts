@@ -25,11 +25,12 @@ export function useCommitMessage(directory: string) {
   const { messages } = commitDrafts(useRuntime());
   const message = useStoreValue(messages).get(directory) ?? "";
   const setMessage = (next: string) => messages.update((all) => new Map(all).set(directory, next));
-  /** What was written meanwhile is for the next commit. */
-  const clearCommitted = (committed: string) => {
-    if (messages.getSnapshot().get(directory) === committed) setMessage("");
+  /** After a commit that failed. What was written meanwhile stays behind it. */
+  const giveBack = (failed: string) => {
+    const next = messages.getSnapshot().get(directory);
+    setMessage(next ? `${failed} ${next}` : failed);
   };
-  return { message, setMessage, clearCommitted };
+  return { message, setMessage, giveBack };
 }
 
 /**
