@@ -143,10 +143,13 @@ test("Arabic and Hebrew paragraphs begin at the right", async () => {
   const paragraph = (settings: string) => `<w:p><w:pPr>${settings}</w:pPr><w:r><w:t>שלום</w:t></w:r></w:p>`;
   const settings = ["", '<w:jc w:val="left"/>', '<w:jc w:val="right"/>'].map((jc) => `<w:bidi/>${jc}`);
   show("rtl.docx", wordDocument([...settings, '<w:bidi w:val="0"/><w:jc w:val="left"/>'].map(paragraph).join("")));
-  await expect.poll(() => paper()?.querySelectorAll("p")).toHaveLength(4);
-  const words = [...(paper()?.querySelectorAll("p span") ?? [])];
-  const middle = (paper()?.querySelector("p")?.getBoundingClientRect().width ?? 0) / 2;
-  expect(words.map((word) => word.getBoundingClientRect().left > middle)).toEqual([true, true, false, false]);
+  // The pages are there before they are shown, and have no size until then.
+  const sides = () => {
+    const middle = (paper()?.querySelector("p")?.getBoundingClientRect().width ?? 0) / 2;
+    const words = [...(paper()?.querySelectorAll("p span") ?? [])];
+    return words.map((word) => word.getBoundingClientRect().left > middle);
+  };
+  await expect.poll(sides).toEqual([true, true, false, false]);
 });
 
 test("a deck fetches nothing from elsewhere, but keeps its links and formulas", async () => {
