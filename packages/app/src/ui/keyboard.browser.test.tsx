@@ -686,23 +686,29 @@ test.each([
   ["Fix typo{Enter}", "answer", "transcript"],
   ["Fix typo{Enter}", "copy", "composer-input"],
   ["Fix typo{Enter}", "file", "composer-input"],
+  ["Fix typo{Enter}", "model", "composer-input"],
   ["Fix typo{Enter}", "diff", "message"],
   ["{End}", "answer", "message"],
 ])("after %j in the empty field for a commit, a click on the %s leads to the %s", async (keys, id, owner) => {
   await show(
     <>
-      <section tabIndex={-1} data-testid="transcript">
-        <p data-testid="answer">That is done.</p>
-        <button type="button" data-testid="copy">
-          Copy
-        </button>
-        <a href="#there" data-testid="file">
-          tides.txt
-        </a>
+      <section data-testid="thread-view">
+        <div tabIndex={-1} data-testid="transcript">
+          <p data-testid="answer">That is done.</p>
+          <button type="button" data-testid="copy">
+            Copy
+          </button>
+          <a href="#there" data-testid="file">
+            tides.txt
+          </a>
+        </div>
+        <div className="composer">
+          <input data-testid="composer-input" />
+          <button type="button" data-testid="model">
+            Swift
+          </button>
+        </div>
       </section>
-      <div className="composer">
-        <input data-testid="composer-input" />
-      </div>
       <p tabIndex={-1} data-testid="diff">
         One line
       </p>

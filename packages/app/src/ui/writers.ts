@@ -24,7 +24,8 @@ const OWN_LETTERS =
 const PAGEABLE = "[role='region'],[role='region'] pre,iframe";
 /** Search fields: nobody leaves one in mid-sentence. */
 const IN_SEARCH = ".search *";
-const CONVERSATION = "[data-testid='transcript']";
+/** Its messages, what asks in it, and the composer with its buttons. */
+const CONVERSATION = "[data-testid='thread-view']";
 
 let isMouse = false;
 /** The field that had the focus when the mouse was pressed. */
