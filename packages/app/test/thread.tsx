@@ -63,6 +63,7 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
       { get: "/provider", reply: { connected: [], default: {}, all: [] } },
       { get: "/config", reply: {} },
       { get: "/vcs", reply: {} },
+      { get: "/workflow/activity", reply: { protocolVersion: 1, runs: [] } },
       ...["/permission", "/question", "/agent", "/command", "/skill", "/shell", "/pty", "/file/status"].map((get) => ({
         get,
         reply: [],
@@ -89,7 +90,7 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
     baseUrl: engine.baseUrl,
   });
   runtime.actions.hydrateInstance(DIRECTORY).catch(() => {}); // the test may end before it has
-  // Until the window has asked for workflows, of which this engine has none, no session counts as finished.
+  // Until the window knows that there are no workflows, no session counts as finished.
   runtime.workflows.acquireWorkspace(DIRECTORY);
 
   /** Keeps what an event says, so that later requests are answered alike. */

@@ -551,7 +551,7 @@ test.each([
   const AUTO = { ...MANUAL, active: true };
   await open({}, [
     { get: "/session/*/auto-mode", reply: AUTO, times: 1 },
-    { post: "/session/*/auto-mode", status, reply: MANUAL, delayMs: 200 },
+    { post: "/session/*/auto-mode", status, reply: MANUAL, delayMs: 1_000 },
     { get: "/session/*/auto-mode", reply: status === 200 ? MANUAL : AUTO },
   ]);
   find("composer-run-mode-trigger")?.click();

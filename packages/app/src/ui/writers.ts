@@ -102,7 +102,8 @@ function onPress(event: MouseEvent): void {
   if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
   else if (!keepsCaret(writer)) writer = undefined;
   // After a commit or a side question a click into the conversation leads on to the next prompt.
-  const isDone = keepsCaret(writer) && !hasWords(writer) && writer !== entered && !writer?.closest(CONVERSATION);
+  const left = findLeftField();
+  const isDone = keepsCaret(left) && !hasWords(left) && left !== entered && !left?.closest(CONVERSATION);
   if (isDone && pressed?.closest(CONVERSATION)) {
     writer = document.querySelector<HTMLElement>("[data-testid='composer-input']") ?? undefined;
     writer?.focus({ preventScroll: true });

@@ -201,8 +201,11 @@ test("words that are selected at the end stay in place until the reader clicks e
   const { entries, part } = streaming();
   const view = await openThread({ entries, busy: true });
   const { transcript } = view;
+  let written = 0;
   const write = async () => {
-    view.stream(part, ` ${words(90)}`);
+    written += 1;
+    view.stream(part, ` ${words(90)} end-${written}`);
+    await expect.poll(() => transcript.textContent).toContain(`end-${written}`);
     await frames(6);
   };
   const jump = () => transcript.querySelector<HTMLElement>('[data-testid="jump-latest"]');
