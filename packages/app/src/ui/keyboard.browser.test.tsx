@@ -687,6 +687,7 @@ test.each([
   ["Fix typo{Enter}", "copy", "composer-input"],
   ["Fix typo{Enter}", "file", "composer-input"],
   ["Fix typo{Enter}", "model", "composer-input"],
+  ["Fix typo{Enter}", "answer to a question", "answer to a question"],
   ["Fix typo{Enter}", "diff", "message"],
   ["{End}", "answer", "message"],
 ])("after %j in the empty field for a commit, a click on the %s leads to the %s", async (keys, id, owner) => {
@@ -702,12 +703,15 @@ test.each([
             tides.txt
           </a>
         </div>
-        <div className="composer">
+        <div className="composer" hidden={id === "answer to a question"}>
           <input data-testid="composer-input" />
           <button type="button" data-testid="model">
             Swift
           </button>
         </div>
+        <button type="button" data-testid="answer to a question">
+          Red
+        </button>
       </section>
       <p tabIndex={-1} data-testid="diff">
         One line

@@ -105,6 +105,8 @@ function onPress(event: MouseEvent): void {
   const left = findLeftField();
   const isDone = keepsCaret(left) && !hasWords(left) && left !== entered && !left?.closest(CONVERSATION);
   if (isDone && pressed?.closest(CONVERSATION)) {
+    // A question may cover the composer, which can't take the focus then.
+    left?.blur();
     writer = document.querySelector<HTMLElement>("[data-testid='composer-input']") ?? undefined;
     writer?.focus({ preventScroll: true });
   }
