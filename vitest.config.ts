@@ -57,6 +57,7 @@ export default defineConfig({
             "numfmt",
             "docx-preview",
             "@aiden0z/pptx-renderer",
+            "echarts/core",
             "lexical",
             "@lexical/plain-text",
             "@lexical/history",

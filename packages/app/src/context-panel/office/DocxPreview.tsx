@@ -4,6 +4,7 @@ import { useElementSize } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/zoom";
 import paperStyles from "./DocxPaper.css?inline";
+import { countLists } from "./listNumbers";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
 import { simplifyWord } from "./plainWord";
 import { SealedFrame } from "./SealedFrame";
@@ -43,12 +44,13 @@ function layOutFormulas(container: HTMLElement): void {
 async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedDocument> {
   const [{ renderAsync }, simple] = await Promise.all([import("docx-preview"), simplifyWord(bytes)]);
   const container = document.createElement("div");
-  await renderAsync(simple.buffer, container, undefined, {
+  const { numberingPart } = await renderAsync(simple.buffer, container, undefined, {
     inWrapper: true,
     ignoreLastRenderedPageBreak: false,
     experimental: false,
     renderAltChunks: false,
   });
+  if (numberingPart) countLists(container, numberingPart);
   layOutFormulas(container);
   const files = new Set(container.innerHTML.match(/\bblob:[^"')&\s]+/g));
   const pages = document.createDocumentFragment();

@@ -18,7 +18,8 @@ export async function openDeck(
   const [
     { PptxViewer: Viewer, RECOMMENDED_ZIP_LIMITS, parseZipLazyMedia, buildPresentation },
     { embeddedPdfRenderer },
-  ] = await Promise.all([import("@aiden0z/pptx-renderer"), import("./embeddedPdf")]);
+    { simplifyChart },
+  ] = await Promise.all([import("@aiden0z/pptx-renderer"), import("./embeddedPdf"), import("./charts")]);
   signal.throwIfAborted();
   const files = await parseZipLazyMedia(bytes.slice().buffer, RECOMMENDED_ZIP_LIMITS);
   signal.throwIfAborted();
@@ -33,7 +34,9 @@ export async function openDeck(
     pdfjs: embeddedPdfRenderer(),
     onSlideChange,
   });
-  viewer.load(buildPresentation(files, { lazySlides: true }));
+  const presentation = buildPresentation(files, { lazySlides: true });
+  for (const { element } of presentation.charts.values()) if (element) simplifyChart(element);
+  viewer.load(presentation);
   container.style.setProperty("--slide-ratio", String(viewer.slideWidth / viewer.slideHeight));
   const begin = Math.max(0, Math.min(first, viewer.slideCount - 1));
   await viewer.renderSlide(begin);

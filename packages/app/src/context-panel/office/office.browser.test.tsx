@@ -1,3 +1,4 @@
+import { getInstanceByDom } from "echarts/core";
 import { strToU8, zipSync } from "fflate";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -152,9 +153,19 @@ test("Arabic and Hebrew paragraphs begin at the right", async () => {
   await expect.poll(sides).toEqual([true, true, false, false]);
 });
 
+const SCHEMAS = "http://schemas.openxmlformats.org";
+const SLIDE = `xmlns:a="${SCHEMAS}/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="${SCHEMAS}/presentationml/2006/main"`;
+const deck = (shapes: string, links: Parameters<typeof relations>[0], more: Parts = {}): Parts => ({
+  "[Content_Types].xml": "<Types/>",
+  "ppt/presentation.xml": `<p:presentation ${SLIDE}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/></p:presentation>`,
+  "ppt/_rels/presentation.xml.rels": relations({ r1: ["slide", "slides/slide1.xml"] }),
+  "ppt/slides/slide1.xml": `<p:sld ${SLIDE}><p:cSld><p:spTree>${shapes}</p:spTree></p:cSld></p:sld>`,
+  "ppt/slides/_rels/slide1.xml.rels": relations(links),
+  ...more,
+});
+
 test("a deck fetches nothing from elsewhere, but keeps its links and formulas", async () => {
   const foreign = `${location.origin}/foreign-`;
-  const spaces = `xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;
   const frame = '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm></p:spPr>';
   const picture = (id: string) =>
     `<p:pic><p:nvPicPr><p:cNvPr id="1" name=""/></p:nvPicPr><p:blipFill><a:blip r:link="${id}"/></p:blipFill>${frame}</p:pic>`;
@@ -164,22 +175,57 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
   const formula = "<m:oMath><m:r><m:t>mc</m:t></m:r><m:sup><m:r><m:t>2</m:t></m:r></m:sup></m:oMath>";
   const energy = `<p:sp><p:nvSpPr><p:cNvPr id="3" name=""/></p:nvSpPr>${frame}<p:txBody><a:p><a:r><a:t>E=</a:t></a:r><a14:m>${formula}</a14:m></a:p></p:txBody></p:sp>`;
   const choice = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" xmlns:a14="a14" xmlns:m="m"><mc:Choice Requires="a14">${energy}</mc:Choice></mc:AlternateContent>`;
-  show("hostile.pptx", {
-    "[Content_Types].xml": "<Types/>",
-    "ppt/presentation.xml": `<p:presentation ${spaces}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/></p:presentation>`,
-    "ppt/_rels/presentation.xml.rels": relations({ r1: ["slide", "slides/slide1.xml"] }),
-    "ppt/slides/slide1.xml": `<p:sld ${spaces}><p:cSld><p:spTree>${picture("image")}${picture("disguised")}${text}${choice}</p:spTree></p:cSld></p:sld>`,
-    "ppt/slides/_rels/slide1.xml.rels": relations({
+  show(
+    "hostile.pptx",
+    deck(`${picture("image")}${picture("disguised")}${text}${choice}`, {
       image: ["image", `${foreign}image`],
       disguised: ["hyperlink", `${foreign}disguised`],
       web: ["hyperlink", "https://example.com/"],
     }),
-  });
+  );
   const link = () => find<HTMLAnchorElement>(".pptx-stage a")?.href;
   await expect.poll(link).toBe("https://example.com/");
   expect(find(".pptx-stage")?.textContent).toContain("➢");
   expect(find(".pptx-stage")?.textContent).toContain("E=mc2");
   expect([...place.querySelectorAll("img")].map(({ src }) => src).filter((src) => src.startsWith(foreign))).toEqual([]);
+});
+
+test("charts in a deck have their names, values and legend, and names run nothing", async () => {
+  const chart = `${SCHEMAS}/drawingml/2006/chart`;
+  const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="1" name=""/></p:nvGraphicFramePr><p:xfrm><a:off x="0" y="0"/><a:ext cx="9000000" cy="6000000"/></p:xfrm><a:graphic><a:graphicData uri="${chart}"><c:chart xmlns:c="${chart}" r:id="r1"/></a:graphicData></a:graphic></p:graphicFrame>`;
+  const showChart = (kind: string, series: string) =>
+    show(
+      `${kind}.pptx`,
+      deck(
+        frame,
+        { r1: ["chart", "../charts/chart1.xml"] },
+        {
+          "ppt/charts/chart1.xml": `<c:chartSpace xmlns:c="${chart}"><c:chart><c:plotArea><c:${kind}><c:ser><c:tx><c:v>&lt;img></c:v></c:tx>${series}</c:ser></c:${kind}></c:plotArea><c:legend/></c:chart></c:chartSpace>`,
+        },
+      ),
+    );
+  const points = (...texts: readonly string[]) =>
+    texts.map((text, index) => `<c:pt idx="${index}"><c:v>${text}</c:v></c:pt>`).join("");
+  const drawing = () => getInstanceByDom(find(".pptx-stage [_echarts_instance_]") ?? place);
+
+  const names = `<c:lvl>${points("May", "June")}</c:lvl><c:lvl>${points("2026")}</c:lvl>`;
+  showChart(
+    "barChart",
+    `<c:cat><c:multiLvlStrRef><c:multiLvlStrCache>${names}</c:multiLvlStrCache></c:multiLvlStrRef></c:cat><c:val><c:numLit><c:formatCode/>${points("1", "2")}</c:numLit></c:val><c:dLbls><c:numFmt formatCode="0.0%"/><c:showVal val="1"/></c:dLbls>`,
+  );
+  const seen = { xAxis: [{ data: ["May\n2026", "June"] }], legend: [{ show: true, data: ["<img>"] }] };
+  await expect.poll(() => drawing()?.getOption()).toMatchObject(seen);
+  const bars = drawing()?.getOption()["series"] as { label: { formatter(value: object): string } }[] | undefined;
+  expect(bars?.[0]?.label.formatter({ value: 0.048 })).toBe("4.8%");
+  expect(find(".pptx-chart-custom-legend")?.checkVisibility()).toBe(false);
+
+  const numbers = ["xVal", "yVal", "bubbleSize"].map(
+    (name) => `<c:${name}><c:numLit>${points("1")}</c:numLit></c:${name}>`,
+  );
+  showChart("bubbleChart", numbers.join(""));
+  await expect.poll(() => drawing()?.getOption()).toMatchObject({ series: [{ type: "scatter" }] });
+  drawing()?.dispatchAction({ type: "showTip", seriesIndex: 0, dataIndex: 0 });
+  expect(find(".pptx-stage img")).toBeNull();
 });
 
 const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
@@ -415,6 +461,43 @@ test("what is typed or pasted after a look into a document goes on in the begun 
     ?.selectAllChildren(paper()?.querySelector("p span") ?? place);
   await userEvent.keyboard("{Control>}cv{/Control}");
   await expect.poll(() => field.value).toBe("Halfonebb");
+});
+
+test("clauses have the numbers that Word gives them, also where a page ends within one", async () => {
+  const list = (id: number, more = "") => `<w:num w:numId="${id}"><w:abstractNumId w:val="0"/>${more}</w:num>`;
+  const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="5"/></w:lvlOverride>';
+  const levels = ["%1.", "%1.%2"].map(
+    (text, level) => `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:lvlText w:val="${text}"/></w:lvl>`,
+  );
+  const numbering = `<w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum>${list(1)}${list(2)}${list(3, anew)}`;
+  const clause = ([id, level, content]: readonly [id: number, level: number, content: string]) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${id}"/></w:numPr></w:pPr><w:r>${content}</w:r></w:p>`;
+  const [seen, forced] = ["<w:lastRenderedPageBreak/>", '<w:br w:type="page"/>'];
+  const clauses = [
+    [1, 1, "<w:t>a</w:t>"],
+    [2, 0, "<w:t>b</w:t>"],
+    [1, 0, `<w:t>c</w:t>${seen}<w:t>d</w:t>`],
+    [3, 0, `${forced}${seen}<w:t>e</w:t>`],
+    [1, 0, `<w:t>f</w:t>${forced}`],
+    [2, 1, `${seen}<w:t>g</w:t>`],
+  ] as const;
+  show(
+    "contract.docx",
+    wordDocument(clauses.map(clause).join(""), {
+      "word/_rels/document.xml.rels": relations({ n: ["numbering", "numbering.xml"] }),
+      "word/numbering.xml": `<w:numbering ${WORD}>${numbering}</w:numbering>`,
+    }),
+  );
+  // Each line adds one to the last of its numbers.
+  const numbers = () =>
+    [...(paper()?.querySelectorAll("p[class*=num]") ?? [])].map((line) =>
+      getComputedStyle(line)
+        .getPropertyValue("counter-set")
+        .replace(/docx-num-\d-\d /g, ""),
+    );
+  await expect.poll(numbers).toEqual(["1 0", "1", "2", "4", "5", "6 0"]);
+  const pages = [...(paper()?.querySelectorAll("section") ?? [])];
+  expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "g"]);
 });
 
 test("a document that changes is read on at the same place", async () => {

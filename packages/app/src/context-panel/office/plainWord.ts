@@ -61,6 +61,16 @@ function plainForm(element: Element): readonly Node[] | undefined {
     }
     case "noBreakHyphen":
       return [make(element, "t", "\u2011")];
+    case "lastRenderedPageBreak":
+      beginPage(element);
+      return [];
+    case "br": {
+      const paragraph = endsPage(element) ? element.closest("p") : null;
+      const first = all(paragraph ?? undefined, "*").find((each) => CONTENT.has(each.localName));
+      if (!first || element.compareDocumentPosition(first) & Node.DOCUMENT_POSITION_PRECEDING) return undefined;
+      beginPage(element);
+      return [];
+    }
     case "cr":
       return [make(element, "br")];
     case "ptab":
@@ -75,6 +85,25 @@ function plainForm(element: Element): readonly Node[] | undefined {
     default:
       return undefined;
   }
+}
+
+const CONTENT: ReadonlySet<string> = new Set(["t", "drawing", "pict"]);
+
+const endsPage = (element: Element | undefined) => prefixedAttribute(element, "type")?.value === "page";
+
+/**
+ * A paragraph in which a page ends would be cut in two, with a number each. So all of it begins the next page, unless that
+ * begins anyway.
+ */
+function beginPage(mark: Element): void {
+  const paragraph = mark.closest("p");
+  const before = paragraph?.previousElementSibling;
+  if (!before || paragraph.parentElement?.localName !== "body" || endsPage(all(before, "*").at(-1))) return;
+  const isBefore = (other: Element) => mark.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_PRECEDING;
+  if (all(paragraph, "br").some((each) => endsPage(each) && isBefore(each))) return;
+  const end = make(paragraph, "br");
+  end.setAttribute("type", "page");
+  paragraph.before(make(paragraph, "p", make(paragraph, "r", end)));
 }
 
 /** Text in a drawn shape would lie over the paragraphs, or be missing. It becomes a frame that they flow around. */

@@ -56,6 +56,9 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
       target.height = Math.floor(view.height);
       const context = target.getContext("2d", { alpha: false });
       if (!context) throw new Error("No canvas context");
+      // Until its picture is there, an opaque canvas is black.
+      context.fillStyle = "white";
+      context.fillRect(0, 0, target.width, target.height);
       const task = page.render({ canvas: target, canvasContext: context, viewport: view });
       cancel = () => task.cancel();
       await task.promise;

@@ -1,0 +1,83 @@
+import { registerPostInit, registerPreprocessor } from "echarts/core";
+import { all, attribute, child, isOn, make } from "./xml";
+
+/** Puts the names below the columns, and how values are written, where the renderer looks for them. */
+export function simplifyChart(chart: Element): void {
+  // It reads names of one level, and can't even stack columns without. Some programs write a single level as one of several.
+  for (const names of all(chart, "multiLvlStrCache")) {
+    const [inner, ...outer] = all(names, "lvl").map((level) => all(level, "pt"));
+    const points = new Map(inner?.map((point) => [attribute(point, "idx"), point]));
+    for (const group of outer.flat()) {
+      child(points.get(attribute(group, "idx")), "v")?.append(`\n${group.textContent?.trim()}`);
+    }
+    names.parentElement?.replaceWith(make(names, "strCache", ...all(names, "ptCount"), ...points.values()));
+  }
+  // It writes values the way the sheet has them: 0.05 where the label says 4.8 %.
+  for (const series of all(chart, "ser")) {
+    const labels = child(series, "dLbls");
+    const wanted = child(labels, "numFmt");
+    const [format] = all(child(series, "val"), "formatCode");
+    if (format && wanted && isOn(child(labels, "showVal"), "val") && !isOn(wanted, "sourceLinked")) {
+      format.textContent = wanted.getAttribute("formatCode");
+    }
+  }
+}
+
+/** What the renderer hands to ECharts, as far as it is put right here. */
+interface ChartOption {
+  readonly color?: string[];
+  readonly grid?: { bottom: number | string; right: number | string };
+  readonly legend?: {
+    data?: readonly (string | { readonly name: string })[];
+    show?: boolean;
+    selectedMode?: boolean;
+    bottom?: number | string;
+  };
+  readonly series?: readonly { readonly label?: { position?: string } }[];
+  readonly tooltip?: object;
+  readonly xAxis?: {
+    readonly name?: string;
+    /** The names below the columns. */
+    readonly data?: readonly string[];
+    readonly axisLabel: { readonly fontSize: number; rotate?: number; hideOverlap?: boolean };
+  };
+  readonly yAxis?: { readonly type?: string };
+}
+
+let chartWidth = 0;
+registerPostInit((chart) => {
+  chartWidth = chart.getWidth();
+});
+
+// Runs for each chart right after the above.
+registerPreprocessor((option) => {
+  const { color, grid, legend, series, tooltip, xAxis, yAxis } = option as ChartOption;
+  // The renderer's would take names for HTML: a file could run scripts in the page.
+  if (tooltip) Object.assign(tooltip, { renderMode: "richText", formatter: undefined });
+  if (legend?.data) {
+    // Instead of the renderer's own legend, which has other colours than the pieces of a pie.
+    legend.data = legend.data.map((entry) => (typeof entry === "string" ? entry : entry.name));
+    legend.show = true;
+    legend.selectedMode = false;
+    // After the theme's six colours these come, not the same again.
+    color?.push("#264478", "#9e480e", "#636363", "#997300", "#255e91", "#43682b");
+    if (legend.bottom !== undefined) {
+      legend.bottom = 0;
+      if (xAxis?.name && typeof grid?.bottom === "number") grid.bottom += 20;
+    }
+  }
+  if (yAxis?.type === "category") {
+    // Values stand at the end of their bars, not on the next bar.
+    for (const { label } of series ?? []) if (label?.position === "top") label.position = "right";
+    if (typeof grid?.right === "number") grid.right += 40;
+  }
+  if (xAxis?.data) {
+    // Names that don't fit below their columns stand aslant, not on each other.
+    const room = (chartWidth - 60 - (Number(grid?.right) || 0)) / xAxis.data.length;
+    const letters = room / (xAxis.axisLabel.fontSize * 0.55);
+    const isWide = (line: string) => line.replace(/[^\0-\xff]/g, "aa").length > letters;
+    if (xAxis.data.some((name) => name.split("\n").some(isWide))) {
+      Object.assign(xAxis.axisLabel, { rotate: 45, hideOverlap: true });
+    }
+  }
+});

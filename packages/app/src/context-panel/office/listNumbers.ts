@@ -1,0 +1,34 @@
+type Levels = readonly { readonly level: number; readonly start?: number | string | null }[];
+
+/** What the renderer has read about the lists of a document. */
+interface Numbering {
+  readonly numberings: readonly { readonly id: string; readonly abstractId: string; readonly overrides: Levels }[];
+  readonly abstractNumberings: readonly { readonly id: string; readonly levels: Levels }[];
+}
+
+/**
+ * Lists of one template count on from each other until one begins anew, and where a chapter has no number, its clauses
+ * begin with 1.1. The renderer counts each list by itself, and from 0.1 there.
+ */
+export function countLists(pages: HTMLElement, { numberings, abstractNumberings }: Numbering): void {
+  const counted = new Map<string, readonly number[]>();
+  const begun = new Set<string>();
+  for (const line of pages.querySelectorAll<HTMLElement>("article p[class*=docx-num-]")) {
+    const [name = "", id, depth] = /docx-num-(\d+)-(\d)\b/.exec(line.className) ?? [];
+    const list = numberings.find((each) => each.id === id);
+    if (!list) continue;
+    const template = abstractNumberings.find((each) => each.id === list.abstractId);
+    const startIn = (levels: Levels | undefined, level: number) => levels?.find((each) => each.level === level)?.start;
+    const first = (level: number) => Number(startIn(template?.levels, level) ?? 1);
+    const own = Number(depth);
+    const before = counted.get(list.abstractId) ?? [];
+    const above = Array.from({ length: own }, (_, level) => before[level] ?? first(level));
+    const next = (before[own] ?? first(own) - 1) + 1;
+    const number = begun.has(name) ? next : Number(startIn(list.overrides, own) ?? next);
+    begun.add(name);
+    counted.set(list.abstractId, [...above, number]);
+    // The renderer's styles add one to the last.
+    const counters = [...above, number - 1].map((count, level) => `docx-num-${id}-${level} ${count}`);
+    line.style.setProperty("counter-set", counters.join(" "));
+  }
+}
