@@ -41,6 +41,17 @@ async function chooseEnglish(page: Page): Promise<void> {
   await page.getByRole("combobox", { name: "界面语言" }).selectOption("en");
 }
 
+/** As large as a real one: the browser stores it apart from the draft's other records. */
+function pasteScreenshot(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const bytes = crypto.getRandomValues(new Uint8Array(60_000));
+    clipboardData.items.add(new File([bytes], "sky.png", { type: "image/png" }));
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(paste);
+  });
+}
+
 /** Which conversation the window shows. */
 const route = (page: Page) => new URL(page.url()).hash;
 
@@ -70,6 +81,8 @@ test("a first start leads to a project, and the next start brings all of it back
   expect(route(first.page)).toBe(conversation);
   await first.page.getByRole("textbox").click();
   await first.page.keyboard.type("half a thought");
+  await pasteScreenshot(first.page);
+  await first.page.getByTestId("attachment-row").waitFor();
   await chooseEnglish(first.page);
   await quit();
 
@@ -80,6 +93,7 @@ test("a first start leads to a project, and the next start brings all of it back
   await page.getByText("Recent conversations").waitFor();
   expect(route(page)).toBe(conversation);
   await expect.poll(() => page.getByRole("textbox").textContent()).toBe("half a thought");
+  await page.getByTestId("attachment-row").waitFor();
   expect(await page.locator('[role="tab"][data-dir]').count()).toBe(2);
 });
 

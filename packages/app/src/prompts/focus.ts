@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { isFocusFree, isGone, moveFocus, SETTLE_MS } from "../ui/keptFocus";
 import { isTextEntryElement } from "../ui/shortcuts";
 import { noteTyping, typedInto } from "../ui/typing";
-import { hasWords, isTextField } from "../ui/writers";
+import { findLetterTaker, hasWords, isTextField } from "../ui/writers";
 
 /** Where the focus is while cards come and go, and where words go that are typed into nothing. */
 
@@ -26,7 +26,7 @@ export const isField = (place: EventTarget | null): place is HTMLElement =>
   place instanceof HTMLElement && isTextEntryElement(place.tagName, place.isContentEditable);
 export const isControl = (element: Element): boolean => element.matches(CONTROL);
 export const areKeysTaken = (): boolean => document.querySelector(LAYER) !== null;
-/** The focus is on the page or in the text of the conversation: a key may be for a card or for the composer. */
+/** The focus is on the page or in the text of the conversation: a key may be for a card. */
 export const isNowhere = (focus: Element): boolean =>
   focus === document.body || (focus.closest(CONVERSATION) !== null && !isControl(focus));
 /** What had the focus is gone, so nobody can tell what a key is meant for. Lasts until the next click or focus. */
@@ -102,7 +102,7 @@ function isComposerCovered(): boolean {
 
 /** Focuses the field while the key goes down, so that the browser writes the letter there. */
 function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {
-  if (areKeysTaken() || !(card || isNowhere(document.activeElement ?? document.body))) return false;
+  if (areKeysTaken() || (!card && findLetterTaker())) return false;
   if (!field || !isTextField(field) || isGone(field)) return false;
   field.focus({ preventScroll: true });
   return true;

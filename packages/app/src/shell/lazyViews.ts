@@ -56,6 +56,7 @@ const preloadConversationViews = () => preloadAll(ThreadView, ProjectRail, Compo
 export function preloadKeyedDialogs(): void {
   void preloadAll(
     Palette,
+    ConversationFind,
     SessionSearchDialog,
     SessionFilterDialog,
     ShortcutHelp,

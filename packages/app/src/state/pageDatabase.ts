@@ -37,8 +37,9 @@ export function openTable(name: string, table: string): DatabaseTable {
     }
     const transaction = (await opened).transaction(table, mode);
     const request = ask(transaction.objectStore(table));
-    // Else the change might be lost if the window is closed next.
-    transaction.commit();
+    // Else the change might be lost if the window is closed next. What is only read must not be cut short: Chromium would
+    // call a large record complete before it has it.
+    if (mode === "readwrite") transaction.commit();
     return new Promise<T>((resolve, reject) => {
       transaction.oncomplete = () => resolve(request.result);
       transaction.onerror = () => reject(transaction.error);

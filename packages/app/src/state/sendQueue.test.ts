@@ -363,6 +363,17 @@ describe("a paused session", () => {
     queue.resumeSession(DIRECTORY, SESSION);
     expect(queue.getSnapshot()[0]).toMatchObject({ state: "queued", retryGeneration: 1 });
   });
+
+  it("doesn't send again what may have arrived before a restart", () => {
+    const storage = testStorage();
+    const before = createSendQueueStore({ storage });
+    before.markSending(enqueue(before).id);
+    const queue = createSendQueueStore({ storage });
+    queue.pauseSession(DIRECTORY, SESSION);
+    queue.resumeSession(DIRECTORY, SESSION);
+    expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(false);
+    expect(queue.getSnapshot()[0]).toMatchObject({ state: "failed", recoveredAfterRestart: true });
+  });
 });
 
 it("tells of an entry before it stands in the queue", () => {

@@ -101,8 +101,9 @@ function withoutMessageID({ messageID: _, ...request }: PromptRequest): PromptRe
   return request;
 }
 
+/** While its delivery is being confirmed, the engine may have it. */
 function isRetryable(entry: SendQueueEntry): boolean {
-  return entry.state === "failed" && !entry.deliveryUnknown;
+  return entry.state === "failed" && !entry.deliveryUnknown && !entry.recoveredAfterRestart;
 }
 
 let entryCounter = 0;

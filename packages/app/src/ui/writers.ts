@@ -16,10 +16,10 @@ const DRAGGABLE = "[draggable='true'],a[href],span[role='button']";
 const BUTTON = `button:not(${ARROW_ITEMS},${DRAGGABLE}),summary`;
 /** Fields for text. Not those for a number or an address: losing the focus is what confirms these. */
 const TEXT_FIELD = ":read-write:not([type='number'],[inputmode='url'])";
-/** What is typed there is meant for them: fields, web pages, cards that ask, menus, dialogs, a panel that is opening. */
+/** What is typed there is meant for them: fields, web pages, cards, menus, dialogs, a panel that opens or covers all. */
 const OWN_LETTERS =
-  ":read-write,select,webview,shell-guest,.prompt,.question-dock,.context-panel[tabindex]," +
-  "[role='menu'],[role='dialog'],[data-shortcut-overlay='true']";
+  ":read-write,select,webview,shell-guest,.prompt,.question-dock," +
+  ":is(.context-panel,.context-aside,.office-frame)[tabindex],[role='menu'],[role='dialog'],[data-shortcut-overlay='true']";
 /** Areas that the space bar scrolls by a page. */
 const PAGEABLE = "[role='region'],[role='region'] pre,iframe";
 /** Search fields: nobody leaves one in mid-sentence. */
@@ -55,9 +55,12 @@ export function hasWords(field: Element | null | undefined): boolean {
 const keepsCaret = (field: Element | undefined): boolean =>
   hasWords(field) || field?.closest(".composer,.xterm") === null;
 
+/** What takes letters itself, if the focus is in it. */
+export const findLetterTaker = () => document.activeElement?.closest(OWN_LETTERS);
+
 /** The field that a click has left, unless what has the focus now takes letters itself. */
 function findLeftField(): HTMLElement | undefined {
-  const taker = document.activeElement?.closest(OWN_LETTERS);
+  const taker = findLetterTaker();
   const canGoOn = writer?.checkVisibility() && !writer.closest("[inert]") && (!taker || taker.contains(writer));
   return canGoOn ? writer : undefined;
 }

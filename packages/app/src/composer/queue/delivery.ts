@@ -28,6 +28,8 @@ export async function confirmQueuedDelivery(
       actions.insertMessage(directory, found);
       return "accepted";
     }
+    // A long answer has pushed it off the page.
+    if (messages.some(({ info }) => info.parentID === messageID)) return "accepted";
     return !hasMore || messages.some(({ info }) => info.time.created < sentAt) ? "missing" : "unknown";
   } catch {
     // Without an answer nothing is proved.

@@ -148,6 +148,19 @@ test.each([
   expect([queue.getSnapshot(), posts()]).toEqual([[], 1]);
 });
 
+test("a prompt counts as delivered, too, when a long answer hides it from the check", async () => {
+  const { clock, engine, posts, load, ...page } = openElsewhere();
+  await clock.advance(5_000);
+  const { messageID = "" } = page.queue.getSnapshot()[0] ?? {};
+  page.stop();
+  const { info, parts } = testMessage("ses_1", "msg_last", clock.now() + 1_000);
+  const messages = [{ info: { ...info, parentID: messageID }, parts }];
+  engine.answer({ get: "/session/*/message/page", reply: { messages, hasMore: true, nextCursor: "older" } });
+  const { queue } = load();
+  await clock.advance(5_000);
+  expect([queue.getSnapshot(), posts()]).toEqual([[], 1]);
+});
+
 test.each(["/session", "/provider", "/auth/status"])(
   "a prompt goes out from a window that has never shown its project, though %s can't be read at first",
   async (path) => {

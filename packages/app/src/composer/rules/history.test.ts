@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { testPage } from "../../../test/page";
+import { pageStorage } from "../../util/storage";
 import {
   COMPOSER_HISTORY_ENTRY_MAX_CHARS,
   type ComposerHistoryEntry,
@@ -35,6 +36,18 @@ describe("the prompts of a workspace", () => {
     await clock.advance(250);
     expect(texts(createComposerHistory("/w", clock).read())).toEqual(["from one", "from the other"]);
     expect(createComposerHistory("/elsewhere", clock).read()).toEqual([]);
+  });
+
+  test("many workspaces leave room for drafts", async () => {
+    const { clock } = testPage();
+    for (const index of Array(12).keys()) {
+      const history = createComposerHistory(`/w${index}`, clock);
+      for (const time of [1, 2, 3, 4]) history.append(`${time}`.repeat(100_000), time);
+      await clock.advance(250);
+    }
+    const stored = pageStorage.keys().map((key) => pageStorage.read(key)?.length ?? 0);
+    expect(stored.reduce((total, length) => total + length)).toBeLessThan(2_000_000);
+    expect(createComposerHistory("/w11", clock).read()).toHaveLength(4);
   });
 
   test("the newest that fit are kept", () => {

@@ -5,12 +5,16 @@ import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { parseQuestionAnswerMessage } from "../../thread/models/questionAnswers";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { pageStorage } from "../../util/storage";
 
 /** The prompts of a workspace, for recall with the arrow keys. All of its conversations and windows share them. */
 
 const COMPOSER_HISTORY_MAX_ENTRIES = 100;
 const COMPOSER_HISTORY_MAX_CHARS = 500_000;
 export const COMPOSER_HISTORY_ENTRY_MAX_CHARS = 100_000;
+/** Of all workspaces together: drafts, settings and the send queue need room beside them. */
+const ALL_HISTORIES_MAX_CHARS = 2_000_000;
+const KEY_PREFIX = "ostrel.composerHistory.v1.";
 /** A prompt noted while sending and its message in the conversation are one, if they lie this close. */
 const COMPOSER_HISTORY_MATCH_MS = 120_000;
 const WRITE_DELAY_MS = 250;
@@ -71,7 +75,18 @@ function mergeHistory(existing: HistoryList, incoming: HistoryList): HistoryList
 }
 
 function historyKey(directory: string): string {
-  return `ostrel.composerHistory.v1.${encodeURIComponent(JSON.stringify([directory]))}`;
+  return KEY_PREFIX + encodeURIComponent(JSON.stringify([directory]));
+}
+
+/** Removes the longest histories of other workspaces. Their conversations bring them back when they are shown. */
+function makeRoom(ownKey: string): void {
+  const keys = pageStorage.keys().filter((key) => key.startsWith(KEY_PREFIX) && key !== ownKey);
+  const others = keys.map((key) => ({ key, length: pageStorage.read(key)?.length ?? 0 }));
+  let chars = COMPOSER_HISTORY_MAX_CHARS;
+  for (const { key, length } of others.sort((a, b) => a.length - b.length)) {
+    chars += length;
+    if (chars > ALL_HISTORIES_MAX_CHARS) pageStorage.remove(key);
+  }
 }
 
 function readStoredHistory(directory: string): HistoryList {
@@ -108,6 +123,7 @@ export function createComposerHistory(directory: string, timers: Timers = system
       if (pending.length === 0) return cached;
       cached = mergeHistory(readStoredHistory(directory), pending);
       pending = [];
+      makeRoom(historyKey(directory));
       writeStoredJson(historyKey(directory), cached);
       return cached;
     },

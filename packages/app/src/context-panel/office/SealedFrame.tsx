@@ -57,7 +57,13 @@ function passInput(sealed: Document, frame: HTMLIFrameElement): void {
     pass(event, new KeyboardEvent(event.type, event));
     if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) write(event, event.key);
   });
-  sealed.addEventListener("paste", (event) => write(event, event.clipboardData?.getData("text/plain")));
+  sealed.addEventListener("paste", (event) => {
+    // The composer reads what is pasted by itself: lines that the browser inserts get out of order there.
+    const field = frame.ownerDocument.activeElement;
+    const isRead = field !== frame && field?.dispatchEvent(new ClipboardEvent(event.type, event)) === false;
+    if (isRead) event.preventDefault();
+    else write(event, event.clipboardData?.getData("text/plain"));
+  });
   sealed.addEventListener("pointerdown", (event) => pass(event, new PointerEvent(event.type, event)));
 }
 

@@ -461,6 +461,16 @@ test("what is typed or pasted after a look into a document goes on in the begun 
     ?.selectAllChildren(paper()?.querySelector("p span") ?? place);
   await userEvent.keyboard("{Control>}cv{/Control}");
   await expect.poll(() => field.value).toBe("Halfonebb");
+  // The composer reads by itself what is pasted.
+  const pasted: unknown[] = [];
+  field.addEventListener("paste", (event) => {
+    event.preventDefault();
+    pasted.push(event.clipboardData?.getData("text/plain"));
+  });
+  await userEvent.click(letter);
+  await userEvent.keyboard("{Control>}v{/Control}");
+  await expect.poll(() => pasted).toEqual(["ebb"]);
+  expect(field.value).toBe("Halfonebb");
 });
 
 test("clauses have the numbers that Word gives them, also where a page ends within one", async () => {
