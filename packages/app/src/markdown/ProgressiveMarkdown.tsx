@@ -106,14 +106,18 @@ const Sections = memo(function Sections(props: SectionsProps) {
   const grouped = useMemo(() => groupSections(sections, settled), [sections, settled]);
 
   const isWhole = !streaming && !isPreparing && !isSmall;
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isWhole) return undefined;
     const remember = () => {
       const sections = container.current?.getElementsByClassName("markdown-progressive-chunk");
       if (sections) rememberHeights(chunks, sections);
     };
     const frame = requestAnimationFrame(remember);
-    return () => cancelAnimationFrame(frame);
+    return () => {
+      cancelAnimationFrame(frame);
+      // The window or a column may have another width by now.
+      remember();
+    };
   }, [isWhole, chunks]);
 
   const [onlyChunk] = chunks;

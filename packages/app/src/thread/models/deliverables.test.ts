@@ -30,11 +30,18 @@ test("an answer hands over files where it says so", () => {
 Saved \`\`a \` [x](in-code.pdf)\`\` and \` [y](after-tick.pdf "Title")
 I could not download [that](b.pdf)
 已生成 [数据](<sandbox:/w/a b.json>)、[site](https://host.test/c.pdf)
+已保存 [表](账簿/12月 报表 (1).xlsx "表")和[图](图(2).png)
 \`\`\`
 exported [x](in-fence.pdf)
 \`\`\`
     exported [x](indented.pdf)`;
-  expect(findDeliveryLinks(links)).toEqual(["out/report.docx", "after-tick.pdf", "sandbox:/w/a b.json"]);
+  expect(findDeliveryLinks(links)).toEqual([
+    "out/report.docx",
+    "after-tick.pdf",
+    "sandbox:/w/a b.json",
+    "账簿/12月 报表 (1).xlsx",
+    "图(2).png",
+  ]);
 });
 
 test("the agent's working files are no results", () => {

@@ -48,8 +48,8 @@ test.each([
   ["单价*数量*折扣率 = 金额，得分 = 权重*指标 + 0.5*奖励，r**2=x**2+y**2；A1*B1*C1", undefined],
   ["匹配*.ts、*.tsx，COUNT(*)和SUM(*)", undefined],
   [
-    "(a+b)**2=a**2+2ab；共USD**3600**，A**3天**",
-    "(a+b)**2=a**2+2ab；共USD<strong>3600</strong>，A<strong>3天</strong>",
+    "(a+b)**2=a**2+2ab；共USD**3600**，A**3天**，Q1**320万**",
+    "(a+b)**2=a**2+2ab；共USD<strong>3600</strong>，A<strong>3天</strong>，Q1<strong>320万</strong>",
   ],
   ["*约20*30厘米*，*共(1+2)*3个*，第*4*章", "<em>约20*30厘米</em>，<em>共(1+2)*3个</em>，第*4*章"],
   ["**2*3**，*注意*3个，**第1**2章", "<strong>2*3</strong>，<em>注意</em>3个，<strong>第1</strong>2章"],
@@ -68,7 +68,9 @@ test.each([
   ["见[报表](账簿/12月 报表（终稿）.xlsx)", "账簿/12月 报表（终稿）.xlsx"],
   ["见[[新] 报表 (1).docx]([新] 报表 (1).docx)", "[新] 报表 (1).docx"],
   ["见[第12行](my notes.markdown:12)，见[表](a.md)", "my notes.markdown:12"],
+  ["See [the contract](Doe, Jane.docx)", "Doe, Jane.docx"],
   ["张三[注](见表 2.3)", undefined],
+  ["handlers[0](event, context.state)", undefined],
 ])("a link to a file may hold blanks: %s", (text, path) => {
   const [, link] = markdown.Lexer.lexInline(text, markdown.defaults);
   expect(link && "href" in link ? decodeURI(link.href) : undefined).toBe(path);

@@ -23,12 +23,13 @@ const BETWEEN_DIGITS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g;
  * underscores), and those of 2**10, (a+b)**2, *.ts, COUNT(*) and 李**。
  */
 const OPENS_NOTHING =
-  /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=(?:\d|\b[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
+  /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=(?:(?<![QH])\d|\b[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
 /** *明、*芳 */
 const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 
-/** [12月 报表（终稿）.xlsx](账簿/12月 报表（终稿）.xlsx) */
-const FILE_LINK = /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
+/** [12月 报表（终稿）.xlsx](账簿/12月 报表（终稿）.xlsx), but not handlers[0](event, context.state) */
+const FILE_LINK =
+  /^(?!\[\w\]\([^()\n]*,)(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
 
 /** What is known of a paragraph while it is read. */
 interface Reading {

@@ -47,6 +47,11 @@ export function SessionOwnershipNotice({ controller, runtime, directory, session
     }
     setForking(false);
   };
+  const retry = () => {
+    controller.attach();
+    // Also when the session stays with the other process: its messages come with no event.
+    runtime.actions.hydrateSession(directory, sessionID).catch(() => {});
+  };
   const takeOver = (epoch: number) => {
     setTakeoverEpoch(undefined);
     controller.takeover(epoch);
@@ -66,7 +71,7 @@ export function SessionOwnershipNotice({ controller, runtime, directory, session
               disabled={busy || isForking}
               data-testid="ownership-retry"
               tip={translate("ownership.retry")}
-              onClick={controller.attach}
+              onClick={retry}
             >
               <RotateCcw className="i i-s" />
               {translate("ownership.retry")}
