@@ -165,6 +165,12 @@ async function show(page: Page, { projects, conversation }: Scene): Promise<void
   await page.reload();
   if (view === "home") await page.getByTestId("home-clock").waitFor();
   else await page.getByTestId("composer-input").waitFor();
+  if (view === "new") {
+    // At first the project's last conversation is on show.
+    await page.getByTestId("approval-card").waitFor();
+    await page.getByTestId("session-new").first().click();
+    await page.getByTestId("new-session").waitFor();
+  }
   if (view !== "work") return;
   await page.getByTestId("approval-card").waitFor();
   await page.evaluate(() =>

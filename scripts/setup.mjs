@@ -16,6 +16,12 @@ if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 
   process.exit(1);
 }
 
+// Vite takes what follows for a part of an address.
+if (/[#?]/.test(ROOT)) {
+  console.error(`Ostrel can't be built in a folder with "#" or "?" in its path. Move it: ${ROOT}`);
+  process.exit(1);
+}
+
 const NO_SHELL =
   "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge. " +
   "Install one (Electron: npx install-electron), or set OSTREL_BROWSER to a browser's program.";
@@ -24,12 +30,20 @@ const NO_BROWSER =
   "Tests and pictures need Chromium, Google Chrome or Microsoft Edge. " +
   "If there is one outside the PATH, set OSTREL_BROWSER to its program.";
 
-/** Runs a program with this terminal and resolves with its exit status. */
+/**
+ * Runs a program with this terminal and resolves with its exit status, also after Ctrl+C: npm then takes back what it has
+ * begun, which would break an installation that is started meanwhile.
+ */
 export function run(command, args, options = {}) {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
+    const wait = () => {};
+    process.on("SIGINT", wait);
     child.on("error", reject);
-    child.on("close", (code) => resolve(code ?? 1));
+    child.on("close", (code) => {
+      process.off("SIGINT", wait);
+      resolve(code ?? 1);
+    });
   });
 }
 

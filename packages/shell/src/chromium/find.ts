@@ -1,9 +1,11 @@
-import { accessSync, constants } from "node:fs";
+import { accessSync, constants, existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
+/** Ubuntu's own Chromium can't read `/tmp` and hidden folders, where Ostrel keeps its pages and profiles. */
+const IS_CONFINED = existsSync("/snap/bin/chromium");
+
 const PROGRAMS = [
-  "chromium",
-  "chromium-browser",
+  ...(IS_CONFINED ? [] : ["chromium", "chromium-browser"]),
   "google-chrome",
   "google-chrome-stable",
   "microsoft-edge",
