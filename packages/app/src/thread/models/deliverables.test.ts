@@ -30,7 +30,7 @@ test("an answer hands over files where it says so", () => {
 Saved \`\`a \` [x](in-code.pdf)\`\` and \` [y](after-tick.pdf "Title")
 I could not download [that](b.pdf)
 已生成 [数据](<sandbox:/w/a b.json>)、[site](https://host.test/c.pdf)
-已保存 [表](账簿/12月 报表 (1).xlsx "表")和[图](图(2).png)
+已保存 [[新] 报表 (1).xlsx](账簿/[新] 报表 (1).xlsx "表")和[图](图(2).png)
 \`\`\`
 exported [x](in-fence.pdf)
 \`\`\`
@@ -39,7 +39,7 @@ exported [x](in-fence.pdf)
     "out/report.docx",
     "after-tick.pdf",
     "sandbox:/w/a b.json",
-    "账簿/12月 报表 (1).xlsx",
+    "账簿/[新] 报表 (1).xlsx",
     "图(2).png",
   ]);
 });

@@ -98,7 +98,7 @@ const NEGATED_CLAIM = new RegExp(
 );
 /** No piece reads on into the next link: a line of links that never close would take quadratic time. */
 const MARKDOWN_LINK =
-  /(?<!!)\[[^[\]]*\]\(\s*(?:<([^<>]*)>|(?!\s)((?:(?!\]\()(?:[^()<>]|\([^()]*\))){1,4096}\.\w+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
+  /(?<!!)\[(?:[^[\]]|\[[^[\]]*\])*\]\(\s*(?:<([^<>]*)>|(?!\s)((?:(?!\]\()(?:[^()<>]|\([^()]*\))){1,4096}\.\w+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
 
 /** Targets of the links with which an answer hands over a document, as written. */
 export function findDeliveryLinks(text: string): string[] {

@@ -48,8 +48,8 @@ test.each([
   ["单价*数量*折扣率 = 金额，得分 = 权重*指标 + 0.5*奖励，r**2=x**2+y**2；A1*B1*C1", undefined],
   ["匹配*.ts、*.tsx，COUNT(*)和SUM(*)", undefined],
   [
-    "(a+b)**2=a**2+2ab；共USD**3600**，A**3天**，Q1**320万**",
-    "(a+b)**2=a**2+2ab；共USD<strong>3600</strong>，A<strong>3天</strong>，Q1<strong>320万</strong>",
+    "(a+b)**2=a**2+2ab，x1**2+x2**2；共USD**3600**，A**3天**，FY25**320万**",
+    "(a+b)**2=a**2+2ab，x1**2+x2**2；共USD<strong>3600</strong>，A<strong>3天</strong>，FY25<strong>320万</strong>",
   ],
   ["*约20*30厘米*，*共(1+2)*3个*，第*4*章", "<em>约20*30厘米</em>，<em>共(1+2)*3个</em>，第*4*章"],
   ["**2*3**，*注意*3个，**第1**2章", "<strong>2*3</strong>，<em>注意</em>3个，<strong>第1</strong>2章"],

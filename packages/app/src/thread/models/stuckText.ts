@@ -20,10 +20,11 @@ const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 const BETWEEN_DIGITS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g;
 /**
  * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
- * underscores), and those of 2**10, (a+b)**2, *.ts, COUNT(*) and 李**。
+ * underscores), and those of 2**10, x1**2, (a+b)**2, *.ts, COUNT(*) and 李**。
+ * In Q1**320万** they do: only a number or a small letter is raised to a power.
  */
 const OPENS_NOTHING =
-  /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=(?:(?<![QH])\d|\b[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
+  /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=\b(?:[a-z]?\d+|[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
 /** *明、*芳 */
 const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 

@@ -67,15 +67,16 @@ test("what the agent said last is the answer of a turn that is over, even if it 
   const compaction: Entry = [userMessage("msg_c", 6), { ...textPart(""), type: "compaction", auto: true }];
   const { rows } = timelineOf([prompt, step, compaction, [answerMessage("msg_d", 7), textPart("All done.")]]);
   expect(outline(rows).filter((row) => row.startsWith("answer"))).toEqual(["answer(All done.)"]);
-  // So it is behind a letter that came in meanwhile.
+  // A letter that came in meanwhile: more follows, or only a last call.
   const letter = textPart("Hello", { synthetic: true, metadata: { kind: "peer-message", body: "Hello" } });
-  const interrupted = timelineOf([
-    prompt,
-    step,
-    [userMessage("msg_c", 6), letter],
-    [answerMessage("msg_d", 7), textPart("All done.")],
+  const answersAfterLetter = (...last: Entry) =>
+    outline(timelineOf([prompt, step, [userMessage("msg_c", 6), letter], last]).rows).filter((row) =>
+      row.startsWith("answer"),
+    );
+  expect(answersAfterLetter(answerMessage("msg_d", 7), textPart("All done."))).toEqual(["answer(All done.)"]);
+  expect(answersAfterLetter(answerMessage("msg_d", 7, { finish: "tool-calls" }), toolPart("todowrite"))).toEqual([
+    "answer(Fixed. All tests pass.)",
   ]);
-  expect(outline(interrupted.rows).filter((row) => row.startsWith("answer"))).toEqual(["answer(All done.)"]);
 });
 
 test("an answer holds no thoughts and none of the system's words", () => {

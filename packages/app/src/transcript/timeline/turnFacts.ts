@@ -42,8 +42,8 @@ const NO_FACTS: TurnFacts = Object.freeze({ answerCount: 0 });
 export interface ConversationFacts {
   ownerOf(messageID: string): string;
   factsOf(owner: string, letters: number): TurnFacts;
-  /** The last reply of the whole turn that has something to say. */
-  lastContentOf(owner: string): string | undefined;
+  /** The last reply of the whole turn that has words. Nothing when the turn failed after it. */
+  lastWordsOf(owner: string): string | undefined;
   readonly activeOwner: string | undefined;
   readonly pendingOwners: ReadonlySet<string>;
   readonly continuousOwners: ReadonlySet<string>;
@@ -62,7 +62,7 @@ export function collectConversationFacts(input: TimelineInput): ConversationFact
   const activeOwner = activeTurnID === undefined ? undefined : ownerOf(activeTurnID);
   const continuousOwners = ownersOf(input.continuousTurnIDs);
   const facts = new Map<string, TurnFacts>();
-  const lastContent = new Map<string, string>();
+  const lastWords = new Map<string, string>();
   let letters = 0;
   for (const message of messages) {
     const boundary = isBoundaryMessage(message, parts);
@@ -79,7 +79,10 @@ export function collectConversationFacts(input: TimelineInput): ConversationFact
     const key = factsKey(owner, letters);
     const known = facts.get(key) ?? NO_FACTS;
     const own = partsOf(parts, id);
-    const isAnswer = !hasToolPart(own) && hasAnswerContent(own);
+    const hasWords = hasAnswerContent(own);
+    if (message.error) lastWords.delete(owner);
+    else if (hasWords) lastWords.set(owner, id);
+    const isAnswer = hasWords && !hasToolPart(own);
     const completed = (finiteTime(message.time.completed) ?? 0) > 0;
     const isFinal =
       isAnswer &&
@@ -89,7 +92,6 @@ export function collectConversationFacts(input: TimelineInput): ConversationFact
       own.every((part) => isOwnPart(part, message));
     const hasNews =
       Boolean(message.error) || own.some(isActivityContentPart) || (owner === activeOwner && !message.finish);
-    if (hasNews) lastContent.set(owner, id);
     facts.set(key, {
       ...known,
       ...(isFinal && { finalID: id }),
@@ -101,7 +103,7 @@ export function collectConversationFacts(input: TimelineInput): ConversationFact
   return {
     ownerOf,
     factsOf: (owner, count) => facts.get(factsKey(owner, count)) ?? NO_FACTS,
-    lastContentOf: (owner) => lastContent.get(owner),
+    lastWordsOf: (owner) => lastWords.get(owner),
     activeOwner,
     pendingOwners: ownersOf(input.pendingTurnIDs),
     continuousOwners,

@@ -88,10 +88,7 @@ export function consolidateTurn(
 
   /** Once the turn is over: a model may write its answer before its last calls, or call tools while it writes. */
   function lastWords(): FirstPassMessage | undefined {
-    // Before a compaction or a letter the turn may only have been interrupted: then its last reply stands behind it.
-    const isOver =
-      !isActive && !isPending && lastWithNews?.id === conversation.lastContentOf(owner) && !lastWithNews?.error;
-    const message = isOver && replies.findLast(({ id }) => hasAnswerContent(partsOf(parts, id)));
+    const message = !isActive && !isPending && replies.find(({ id }) => id === conversation.lastWordsOf(owner));
     if (!message) return undefined;
     const { id } = message;
     const words = partsOf(parts, id).filter((part) => hasAnswerContent([part]));
