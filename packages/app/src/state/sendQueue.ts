@@ -93,7 +93,6 @@ function requeueEntry(entry: SendQueueEntry): SendQueueEntry {
     releaseAfter: undefined,
     releaseAfterParentID: undefined,
     error: undefined,
-    recoveredAfterRestart: undefined,
   };
 }
 

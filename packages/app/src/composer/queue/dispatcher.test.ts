@@ -148,14 +148,17 @@ test.each([
   expect([queue.getSnapshot(), posts()]).toEqual([[], 1]);
 });
 
-test("a prompt counts as delivered, too, when a long answer hides it from the check", async () => {
+test("a prompt counts as delivered, too, when later messages fill the page that is read first", async () => {
   const { clock, engine, posts, load, ...page } = openElsewhere();
   await clock.advance(5_000);
   const { messageID = "" } = page.queue.getSnapshot()[0] ?? {};
   page.stop();
-  const { info, parts } = testMessage("ses_1", "msg_last", clock.now() + 1_000);
-  const messages = [{ info: { ...info, parentID: messageID }, parts }];
-  engine.answer({ get: "/session/*/message/page", reply: { messages, hasMore: true, nextCursor: "older" } });
+  const later = [testMessage("ses_1", "msg_later", clock.now())];
+  const sent = [testMessage("ses_1", messageID, clock.now(), "hello", "user")];
+  engine.answer(
+    { get: "/session/*/message/page?limit=50&cursor=older", reply: { messages: sent, hasMore: false } },
+    { get: "/session/*/message/page", reply: { messages: later, hasMore: true, nextCursor: "older" } },
+  );
   const { queue } = load();
   await clock.advance(5_000);
   expect([queue.getSnapshot(), posts()]).toEqual([[], 1]);

@@ -43,13 +43,13 @@ export function SealedFrame({ title, styles, onReady }: SealedFrameProps) {
  * menus.
  */
 function passInput(sealed: Document, frame: HTMLIFrameElement): void {
-  const pass = (event: Event, copy: Event) => {
-    if (!frame.dispatchEvent(copy)) event.preventDefault();
+  const pass = (event: Event, copy: Event, target: Element = frame) => {
+    if (!target.dispatchEvent(copy)) event.preventDefault();
   };
   /** When a key has moved the focus to a field of the application, the browser doesn't type it there. */
   const write = (event: Event, text: string | undefined) => {
     const { ownerDocument } = frame;
-    if (text === undefined || ownerDocument.activeElement === frame) return;
+    if (!text || event.defaultPrevented || ownerDocument.activeElement === frame) return;
     event.preventDefault();
     ownerDocument.execCommand("insertText", false, text);
   };
@@ -59,10 +59,8 @@ function passInput(sealed: Document, frame: HTMLIFrameElement): void {
   });
   sealed.addEventListener("paste", (event) => {
     // The composer reads what is pasted by itself: lines that the browser inserts get out of order there.
-    const field = frame.ownerDocument.activeElement;
-    const isRead = field !== frame && field?.dispatchEvent(new ClipboardEvent(event.type, event)) === false;
-    if (isRead) event.preventDefault();
-    else write(event, event.clipboardData?.getData("text/plain"));
+    pass(event, new ClipboardEvent(event.type, event), frame.ownerDocument.activeElement ?? frame);
+    write(event, event.clipboardData?.getData("text/plain"));
   });
   sealed.addEventListener("pointerdown", (event) => pass(event, new PointerEvent(event.type, event)));
 }
