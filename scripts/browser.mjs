@@ -1,16 +1,23 @@
-import { accessSync, constants, existsSync } from "node:fs";
-import { delimiter, join } from "node:path";
-
-/** Ubuntu's own Chromium can't read `/tmp` and hidden folders, where Ostrel keeps its pages and profiles. */
-const IS_CONFINED = existsSync("/snap/bin/chromium");
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
+import { basename, delimiter, join } from "node:path";
 
 const NAMES = [
-  ...(IS_CONFINED ? [] : ["chromium", "chromium-browser"]),
+  "chromium",
+  "chromium-browser",
   "google-chrome",
   "google-chrome-stable",
   "microsoft-edge",
   "microsoft-edge-stable",
 ];
+
+/**
+ * Ubuntu's own Chromium can't read `/tmp` and hidden folders, where Ostrel keeps its pages and profiles. It is a link to
+ * `snap`, or a script that calls one.
+ */
+function isSnap(file) {
+  if (basename(realpathSync(file)) === "snap") return true;
+  return statSync(file).size < 10_000 && readFileSync(file, "latin1").includes("/snap/bin/");
+}
 
 /** The browser that tests and pictures run in: `OSTREL_BROWSER`, else the first known one on PATH. */
 export function findBrowser() {
@@ -20,7 +27,7 @@ export function findBrowser() {
       const file = join(folder, name);
       try {
         accessSync(file, constants.X_OK);
-        return file;
+        if (!isSnap(file)) return file;
       } catch {
         // not here: look in the next folder
       }

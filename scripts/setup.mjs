@@ -2,13 +2,15 @@
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { findBrowser } from "./browser.mjs";
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 export const CACHE = join(ROOT, "node_modules", ".cache", "ostrel");
+
+const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"];
 
 const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
 if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12)) {
@@ -23,38 +25,31 @@ if (/[#?]/.test(ROOT)) {
 }
 
 const NO_SHELL =
-  "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge. " +
+  "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run it. " +
   "Install one (Electron: npx install-electron), or set OSTREL_BROWSER to a browser's program.";
 
 const NO_BROWSER =
-  "Tests and pictures need Chromium, Google Chrome or Microsoft Edge. " +
+  "Tests and pictures need Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run them. " +
   "If there is one outside the PATH, set OSTREL_BROWSER to its program.";
 
 /**
- * Runs a program with this terminal and resolves with its exit status, also after Ctrl+C: npm then takes back what it has
- * begun, which would break an installation that is started meanwhile.
+ * Runs a program with this terminal and resolves with its exit status. A signal ends both: this process waits until the
+ * program has ended in its own order, or kills it with `killSignal`.
  */
-export function run(command, args, options = {}) {
-  return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
-    const wait = () => {};
-    process.on("SIGINT", wait);
-    child.on("error", reject);
-    child.on("close", (code) => {
-      process.off("SIGINT", wait);
-      resolve(code ?? 1);
-    });
-  });
-}
-
-/**
- * Like `run`, for a script that runs until it is told to end: it gets each signal, and this process waits for its end.
- */
-export function runUntilEnded(args) {
-  const child = spawn(process.execPath, args, { cwd: ROOT, stdio: "inherit" });
-  process.on("SIGINT", () => {}); // a terminal sends its Ctrl+C to both
-  for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
-  return once(child, "close").then(([code]) => code ?? 1);
+export async function run(command, args, { killSignal, ...options } = {}) {
+  const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
+  const end = (signal) => {
+    child.on("close", (code) => process.exit(code ?? 1));
+    // A terminal sends its Ctrl+C to both.
+    if (killSignal || signal !== "SIGINT") child.kill(killSignal ?? signal);
+  };
+  for (const signal of SIGNALS) process.on(signal, end);
+  try {
+    const [code] = await once(child, "close");
+    return code ?? 1;
+  } finally {
+    for (const signal of SIGNALS) process.off(signal, end);
+  }
 }
 
 /** Installs the packages when the lock file has changed since the last install. */
@@ -67,10 +62,14 @@ export async function ensureInstalled() {
   console.log("Installing packages …");
   const hadElectron = hasElectron();
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  // `ci` deletes what is there first: fine for a fresh clone, not beside a running application.
-  const command = existsSync(join(ROOT, "node_modules")) ? "install" : "ci";
-  const status = await run(npm, [command, "--no-audit", "--no-fund", "--loglevel=error"], {
+  // npm writes this file last. Where it is missing, packages may be half-written: `ci` deletes them first, so it may be
+  // killed at any time. `install` is for an update beside a running application, and takes back what it has begun.
+  const lastFile = join(ROOT, "node_modules", ".package-lock.json");
+  const isComplete = existsSync(lastFile);
+  rmSync(lastFile, { force: true });
+  const status = await run(npm, [isComplete ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"], {
     shell: process.platform === "win32",
+    killSignal: isComplete ? undefined : "SIGKILL",
   });
   if (status !== 0) throw new Error("The packages could not be installed.");
   // A new version of the package comes without Electron's program. Without that the application would start in a

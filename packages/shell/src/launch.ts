@@ -6,10 +6,11 @@ import { findBrowser, findOnPath } from "./chromium/find";
 import { appDataFolder, DATA_FOLDER_NAME } from "./data-folder";
 
 const NO_SHELL =
-  "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge. " +
+  "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run it. " +
   "Install one (Electron: npx install-electron), or set OSTREL_BROWSER to a browser's program.";
 const NO_DISPLAY =
-  "There is no display, which Electron needs. To run headless, Ostrel needs Chromium, Google Chrome or Microsoft Edge.";
+  "There is no display, which Electron needs. To run headless, Ostrel needs Chromium, Google Chrome or Microsoft Edge; " +
+  "Ubuntu's Chromium snap can't run it.";
 
 const SET_USER_ID = 0o4000;
 const UBUNTU_RULE = "/proc/sys/kernel/apparmor_restrict_unprivileged_userns";

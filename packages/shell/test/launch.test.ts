@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildLauncher, LAUNCH_FILE } from "../scripts/build.mjs";
 import { chooseShell } from "../src/launch";
@@ -9,7 +9,13 @@ import { chooseShell } from "../src/launch";
 const folder = mkdtempSync(join(tmpdir(), "ostrel-launch-"));
 const entry = join(folder, "main.mjs");
 const chromium = join(folder, "bin", "chromium");
+/** As Ubuntu has it. */
+const snap = join(folder, "snap");
 beforeAll(async () => {
+  mkdirSync(snap);
+  writeFileSync(join(snap, "snap"), "", { mode: 0o755 });
+  symlinkSync("snap", join(snap, "chromium"));
+  writeFileSync(join(snap, "chromium-browser"), 'exec /snap/bin/chromium "$@"', { mode: 0o755 });
   mkdirSync(join(folder, "bin"));
   writeFileSync(entry, "console.log('host', ...process.argv.slice(2)); process.exitCode = 7;");
   writeFileSync(chromium, "");
@@ -28,13 +34,13 @@ function launch(env: NodeJS.ProcessEnv): Promise<{ status: unknown; output: stri
 
 test("the host runs with its arguments wherever there is a browser, and gives its status", async () => {
   const ran = { status: 7, output: "host --flag a b\n" };
-  expect(await launch({ PATH: join(folder, "bin"), DISPLAY: ":0" })).toEqual(ran);
+  expect(await launch({ PATH: snap + delimiter + join(folder, "bin"), DISPLAY: ":0" })).toEqual(ran);
   const notice = process.platform === "linux" ? "There is no display: Ostrel runs headless.\n" : "";
   expect(await launch({ OSTREL_BROWSER: chromium })).toEqual({ ...ran, output: notice + ran.output });
 });
 
 test.runIf(process.platform === "linux")("without a shell it says what to install", async () => {
-  for (const env of [{ PATH: folder }, { PATH: join(folder, "bin"), OSTREL_BROWSER: "/none" }]) {
+  for (const env of [{ PATH: folder }, { PATH: snap }, { PATH: join(folder, "bin"), OSTREL_BROWSER: "/none" }]) {
     const { status, output } = await launch(env);
     expect(status).toBe(1);
     expect(output).toMatch(/^Ostrel needs Electron, Chromium, .* or set OSTREL_BROWSER to a browser's program\.\n$/);

@@ -161,7 +161,7 @@ test("a conversation that is locked while the user writes still takes the text, 
 /** "Look at @" with its open list. The search for each further letter waits until the test answers it. */
 async function openSearch() {
   const { runtime } = await open();
-  const answers: ((files: string[]) => void)[] = [];
+  const answers: ((files: string[] | Promise<never>) => void)[] = [];
   vi.spyOn(runtime.api, "findFiles").mockImplementation(async (_directory, query) =>
     query === "" ? ["README.md"] : new Promise((answer) => answers.push(answer)),
   );
@@ -214,11 +214,14 @@ test("a file that was chosen from the list isn't inserted again by the search fo
 });
 
 test("without an answer to the search Enter neither sends nor inserts; the next one takes the file from the list", async () => {
-  const { runtime } = await open();
-  const search = vi.spyOn(runtime.api, "findFiles").mockRejectedValueOnce(new Error("Too slow"));
-  await userEvent.keyboard("Look at @gau{Enter}");
+  const answers = await openSearch();
+  await userEvent.keyboard("g");
+  await expect.poll(() => answers.length).toBe(1);
+  await userEvent.keyboard("{Enter}");
+  answers[1]?.(Promise.reject(new Error("Too slow")));
+  answers[0]?.(["src/gauge.ts"]);
   await expect.poll(() => find("composer-menu")?.textContent).toContain("src/gauge.ts");
-  expect([search.mock.calls.length, text(), queued()]).toEqual([2, "Look at @gau", []]);
+  expect([answers.length, text(), queued()]).toEqual([2, "Look at @g", []]);
   await userEvent.keyboard("{Enter}");
   await expect.poll(text).toBe("Look at @src/gauge.ts ");
 });

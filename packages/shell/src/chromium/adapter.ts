@@ -20,7 +20,8 @@ import { isTestRun, openTestChannel } from "./test-channel";
 import { createWindows, type DrivenWindow, type Machine } from "./windows";
 
 const NO_BROWSER =
-  "Ostrel needs Chromium, Google Chrome or Microsoft Edge. Install one, or set OSTREL_BROWSER to a browser's program.";
+  "Ostrel needs Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run it. " +
+  "Install one, or set OSTREL_BROWSER to a browser's program.";
 const OTHER_BROWSER = "To use another browser, set OSTREL_BROWSER to its program.";
 
 export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): Promise<Shell> {

@@ -1,11 +1,9 @@
-import { accessSync, constants, existsSync } from "node:fs";
-import { delimiter, join } from "node:path";
-
-/** Ubuntu's own Chromium can't read `/tmp` and hidden folders, where Ostrel keeps its pages and profiles. */
-const IS_CONFINED = existsSync("/snap/bin/chromium");
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
+import { basename, delimiter, join } from "node:path";
 
 const PROGRAMS = [
-  ...(IS_CONFINED ? [] : ["chromium", "chromium-browser"]),
+  "chromium",
+  "chromium-browser",
   "google-chrome",
   "google-chrome-stable",
   "microsoft-edge",
@@ -44,8 +42,17 @@ export function findOnPath(name: string, env: NodeJS.ProcessEnv = process.env): 
 function isProgram(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
-    return true;
+    return !isSnap(file);
   } catch {
     return false;
   }
+}
+
+/**
+ * Ubuntu's own Chromium can't read `/tmp` and hidden folders, where Ostrel keeps its pages and profiles. It is a link to
+ * `snap`, or a script that calls one.
+ */
+function isSnap(file: string): boolean {
+  if (basename(realpathSync(file)) === "snap") return true;
+  return statSync(file).size < 10_000 && readFileSync(file, "latin1").includes("/snap/bin/");
 }
