@@ -1,7 +1,7 @@
 import { registerPostInit, registerPreprocessor } from "echarts/core";
-import { all, attribute, child, isOn, make } from "./xml";
+import { all, attribute, child, hasMark, isOn, make } from "./xml";
 
-/** Puts the names below the columns, and how values are written, where the renderer looks for them. */
+/** Puts names, labels and how values are written where the renderer looks for them. */
 export function simplifyChart(chart: Element): void {
   // It reads names of one level, and can't even stack columns without. Some programs write a single level as one of several.
   for (const names of all(chart, "multiLvlStrCache")) {
@@ -12,6 +12,13 @@ export function simplifyChart(chart: Element): void {
     }
     names.parentElement?.replaceWith(make(names, "strCache", ...all(names, "ptCount"), ...points.values()));
   }
+  // It gives a piece whose label shows nothing the label of the others.
+  for (const label of all(chart, "dLbl")) {
+    const isShown = ["showVal", "showPercent", "showCatName", "showSerName"].some((part) => hasMark(label, part));
+    if (!isShown) label.append(make(label, "delete"));
+  }
+  // It writes the names at zero if the axes cross there, onto the columns that hang down.
+  for (const crossing of all(chart, "crosses")) crossing.remove();
   // It writes values the way the sheet has them: 0.05 where the label says 4.8 %.
   for (const series of all(chart, "ser")) {
     const labels = child(series, "dLbls");
@@ -26,7 +33,7 @@ export function simplifyChart(chart: Element): void {
 /** What the renderer hands to ECharts, as far as it is put right here. */
 interface ChartOption {
   readonly color?: string[];
-  readonly grid?: { bottom: number | string; right: number | string };
+  readonly grid?: { readonly containLabel?: boolean; right: number | string };
   readonly legend?: {
     data?: readonly (string | { readonly name: string })[];
     show?: boolean;
@@ -36,7 +43,6 @@ interface ChartOption {
   readonly series?: readonly { readonly label?: { position?: string } }[];
   readonly tooltip?: object;
   readonly xAxis?: {
-    readonly name?: string;
     /** The names below the columns. */
     readonly data?: readonly string[];
     readonly axisLabel: { readonly fontSize: number; rotate?: number; hideOverlap?: boolean };
@@ -61,16 +67,13 @@ registerPreprocessor((option) => {
     legend.selectedMode = false;
     // After the theme's six colours these come, not the same again.
     color?.push("#264478", "#9e480e", "#636363", "#997300", "#255e91", "#43682b");
-    if (legend.bottom !== undefined) {
-      legend.bottom = 0;
-      if (xAxis?.name && typeof grid?.bottom === "number") grid.bottom += 20;
-    }
+    if (legend.bottom !== undefined) legend.bottom = 0;
   }
-  if (yAxis?.type === "category") {
-    // Values stand at the end of their bars, not on the next bar.
-    for (const { label } of series ?? []) if (label?.position === "top") label.position = "right";
-    if (typeof grid?.right === "number") grid.right += 40;
-  }
+  // Makes room for the titles of the axes too, which would be cut off at the left or stand in the legend.
+  if (grid?.containLabel) Object.assign(grid, { containLabel: false, outerBoundsMode: "same" });
+  // Values stand at the end of their bars, which may lie or hang, not on the next bar.
+  for (const { label } of series ?? []) if (label?.position === "top") label.position = "outside";
+  if (yAxis?.type === "category" && typeof grid?.right === "number") grid.right += 40;
   if (xAxis?.data) {
     // Names that don't fit below their columns stand aslant, not on each other.
     const room = (chartWidth - 60 - (Number(grid?.right) || 0)) / xAxis.data.length;

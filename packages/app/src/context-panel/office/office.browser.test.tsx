@@ -193,6 +193,8 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
 test("charts in a deck have their names, values and legend, and names run nothing", async () => {
   const chart = `${SCHEMAS}/drawingml/2006/chart`;
   const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="1" name=""/></p:nvGraphicFramePr><p:xfrm><a:off x="0" y="0"/><a:ext cx="9000000" cy="6000000"/></p:xfrm><a:graphic><a:graphicData uri="${chart}"><c:chart xmlns:c="${chart}" r:id="r1"/></a:graphicData></a:graphic></p:graphicFrame>`;
+  const axes =
+    '<c:catAx><c:crosses val="autoZero"/></c:catAx><c:valAx><c:title><c:tx><c:rich><c:p><c:r><c:t>Metres</c:t></c:r></c:p></c:rich></c:tx></c:title></c:valAx>';
   const showChart = (kind: string, series: string) =>
     show(
       `${kind}.pptx`,
@@ -200,7 +202,7 @@ test("charts in a deck have their names, values and legend, and names run nothin
         frame,
         { r1: ["chart", "../charts/chart1.xml"] },
         {
-          "ppt/charts/chart1.xml": `<c:chartSpace xmlns:c="${chart}"><c:chart><c:plotArea><c:${kind}><c:ser><c:tx><c:v>&lt;img></c:v></c:tx>${series}</c:ser></c:${kind}></c:plotArea><c:legend/></c:chart></c:chartSpace>`,
+          "ppt/charts/chart1.xml": `<c:chartSpace xmlns:c="${chart}"><c:chart><c:plotArea><c:${kind}><c:ser><c:tx><c:v>&lt;img></c:v></c:tx>${series}</c:ser></c:${kind}>${axes}</c:plotArea><c:legend/></c:chart></c:chartSpace>`,
         },
       ),
     );
@@ -211,10 +213,16 @@ test("charts in a deck have their names, values and legend, and names run nothin
   const names = `<c:lvl>${points("May", "June")}</c:lvl><c:lvl>${points("2026")}</c:lvl>`;
   showChart(
     "barChart",
-    `<c:cat><c:multiLvlStrRef><c:multiLvlStrCache>${names}</c:multiLvlStrCache></c:multiLvlStrRef></c:cat><c:val><c:numLit><c:formatCode/>${points("1", "2")}</c:numLit></c:val><c:dLbls><c:numFmt formatCode="0.0%"/><c:showVal val="1"/></c:dLbls>`,
+    `<c:cat><c:multiLvlStrRef><c:multiLvlStrCache>${names}</c:multiLvlStrCache></c:multiLvlStrRef></c:cat><c:val><c:numLit><c:formatCode/>${points("1", "-2")}</c:numLit></c:val><c:dLbls><c:dLbl><c:idx val="1"/></c:dLbl><c:numFmt formatCode="0.0%"/><c:showVal val="1"/></c:dLbls>`,
   );
-  const seen = { xAxis: [{ data: ["May\n2026", "June"] }], legend: [{ show: true, data: ["<img>"] }] };
-  await expect.poll(() => drawing()?.getOption()).toMatchObject(seen);
+  await expect
+    .poll(() => drawing()?.getOption())
+    .toMatchObject({
+      // The names stand below both columns.
+      xAxis: [{ data: ["May\n2026", "June"], axisLabel: { margin: 8 } }],
+      legend: [{ show: true, data: ["<img>"] }],
+      series: [{ data: [1, { value: -2, label: { show: false } }] }],
+    });
   const bars = drawing()?.getOption()["series"] as { label: { formatter(value: object): string } }[] | undefined;
   expect(bars?.[0]?.label.formatter({ value: 0.048 })).toBe("4.8%");
   expect(find(".pptx-chart-custom-legend")?.checkVisibility()).toBe(false);
@@ -224,6 +232,8 @@ test("charts in a deck have their names, values and legend, and names run nothin
   );
   showChart("bubbleChart", numbers.join(""));
   await expect.poll(() => drawing()?.getOption()).toMatchObject({ series: [{ type: "scatter" }] });
+  const texts = drawing()?.getZr().storage.getDisplayList() ?? [];
+  expect(texts.find(({ style }) => style["text"] === "Metres")?.getPaintRect().x).toBeGreaterThanOrEqual(0);
   drawing()?.dispatchAction({ type: "showTip", seriesIndex: 0, dataIndex: 0 });
   expect(find(".pptx-stage img")).toBeNull();
 });
@@ -461,6 +471,10 @@ test("what is typed or pasted after a look into a document goes on in the begun 
     ?.selectAllChildren(paper()?.querySelector("p span") ?? place);
   await userEvent.keyboard("{Control>}cv{/Control}");
   await expect.poll(() => field.value).toBe("Halfonebb");
+  // A picture has no text, and replaces none.
+  field.select();
+  paper()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData: new DataTransfer() }));
+  expect(field.value).toBe("Halfonebb");
   // The composer reads by itself what is pasted.
   const pasted: unknown[] = [];
   field.addEventListener("paste", (event) => {
@@ -479,7 +493,7 @@ test("clauses have the numbers that Word gives them, also where a page ends with
   const levels = ["%1.", "%1.%2"].map(
     (text, level) => `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:lvlText w:val="${text}"/></w:lvl>`,
   );
-  const numbering = `<w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum>${list(1)}${list(2)}${list(3, anew)}`;
+  const numbering = `<w:abstractNum w:abstractNumId="0"><w:styleLink w:val="s"/>${levels.join("")}</w:abstractNum><w:abstractNum w:abstractNumId="1"><w:numStyleLink w:val="s"/></w:abstractNum>${list(1)}${list(2)}${list(3, anew)}<w:num w:numId="4"><w:abstractNumId w:val="1"/></w:num>`;
   const clause = ([id, level, content]: readonly [id: number, level: number, content: string]) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${id}"/></w:numPr></w:pPr><w:r>${content}</w:r></w:p>`;
   const [seen, forced] = ["<w:lastRenderedPageBreak/>", '<w:br w:type="page"/>'];
@@ -488,12 +502,14 @@ test("clauses have the numbers that Word gives them, also where a page ends with
     [2, 0, "<w:t>b</w:t>"],
     [1, 0, `<w:t>c</w:t>${seen}<w:t>d</w:t>`],
     [3, 0, `${forced}${seen}<w:t>e</w:t>`],
-    [1, 0, `<w:t>f</w:t>${forced}`],
+    [1, 0, `<w:t>f</w:t>${forced}<w:t/>`],
     [2, 1, `${seen}<w:t>g</w:t>`],
+    [4, 0, "<w:t>h</w:t>"],
   ] as const;
+  const deleted = clause([1, 0, ""]).replace("</w:pPr>", "<w:rPr><w:del/></w:rPr>$&");
   show(
     "contract.docx",
-    wordDocument(clauses.map(clause).join(""), {
+    wordDocument(clauses.map(clause).join(deleted), {
       "word/_rels/document.xml.rels": relations({ n: ["numbering", "numbering.xml"] }),
       "word/numbering.xml": `<w:numbering ${WORD}>${numbering}</w:numbering>`,
     }),
@@ -505,9 +521,12 @@ test("clauses have the numbers that Word gives them, also where a page ends with
         .getPropertyValue("counter-set")
         .replace(/docx-num-\d-\d /g, ""),
     );
-  await expect.poll(numbers).toEqual(["1 0", "1", "2", "4", "5", "6 0"]);
+  await expect.poll(numbers).toEqual(["1 0", "1", "2", "4", "5", "6 0", "0"]);
+  for (const line of paper()?.querySelectorAll("p[class*=num]") ?? []) {
+    expect(getComputedStyle(line, "::before").content).toContain("counter");
+  }
   const pages = [...(paper()?.querySelectorAll("section") ?? [])];
-  expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "g"]);
+  expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "gh"]);
 });
 
 test("a document that changes is read on at the same place", async () => {

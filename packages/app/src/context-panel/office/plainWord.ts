@@ -40,6 +40,8 @@ function plainForm(element: Element): readonly Node[] | undefined {
   if (DROPPED.has(localName)) return [];
   if (WRAPPERS.has(localName)) return [...children];
   switch (localName) {
+    case "p":
+      return isDeletedParagraph(element) ? [] : undefined;
     case "r":
       return parentElement?.localName === "r" ? [...children].filter((each) => each.localName !== "rPr") : undefined;
     case "AlternateContent": {
@@ -61,15 +63,11 @@ function plainForm(element: Element): readonly Node[] | undefined {
     }
     case "noBreakHyphen":
       return [make(element, "t", "\u2011")];
-    case "lastRenderedPageBreak":
-      beginPage(element);
-      return [];
-    case "br": {
-      const paragraph = endsPage(element) ? element.closest("p") : null;
-      const first = all(paragraph ?? undefined, "*").find((each) => CONTENT.has(each.localName));
-      if (!first || element.compareDocumentPosition(first) & Node.DOCUMENT_POSITION_PRECEDING) return undefined;
-      beginPage(element);
-      return [];
+    case "numStyleLink": {
+      const name = prefixedAttribute(element, "val")?.value;
+      const styles = all(element.ownerDocument.documentElement, "styleLink");
+      const source = styles.find((each) => prefixedAttribute(each, "val")?.value === name)?.parentElement;
+      return all(source ?? undefined, "lvl").map((level) => level.cloneNode(true));
     }
     case "cr":
       return [make(element, "br")];
@@ -87,24 +85,51 @@ function plainForm(element: Element): readonly Node[] | undefined {
   }
 }
 
-const CONTENT: ReadonlySet<string> = new Set(["t", "drawing", "pict"]);
+const isContent = ({ localName, textContent }: Element) =>
+  localName === "t" ? textContent !== "" : localName === "drawing" || localName === "pict";
 
-const endsPage = (element: Element | undefined) => prefixedAttribute(element, "type")?.value === "page";
+/** Deleted or moved away as a tracked change. Its number would stay behind, alone in its line. */
+function isDeletedParagraph(paragraph: Element): boolean {
+  const mark = child(child(paragraph, "pPr"), "rPr");
+  const isGone = child(mark, "del") !== undefined || child(mark, "moveFrom") !== undefined;
+  return isGone && !all(paragraph, "*").some((each) => isContent(each) && !each.closest("del, moveFrom"));
+}
 
 /**
- * A paragraph in which a page ends would be cut in two, with a number each. So all of it begins the next page, unless that
- * begins anyway.
+ * The renderer cuts a paragraph in which a page ends, and numbers both halves. So pages begin with whole paragraphs; only
+ * a break that was set between words stays.
  */
-function beginPage(mark: Element): void {
-  const paragraph = mark.closest("p");
-  const before = paragraph?.previousElementSibling;
-  if (!before || paragraph.parentElement?.localName !== "body" || endsPage(all(before, "*").at(-1))) return;
-  const isBefore = (other: Element) => mark.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_PRECEDING;
-  if (all(paragraph, "br").some((each) => endsPage(each) && isBefore(each))) return;
-  const end = make(paragraph, "br");
-  end.setAttribute("type", "page");
-  paragraph.before(make(paragraph, "p", make(paragraph, "r", end)));
+function turnPages(body: Element): void {
+  const blocks = [...body.children].filter(({ localName }) => localName === "p" || localName === "tbl");
+  const beginning = new Set<Element>();
+  for (const [index, block] of blocks.entries()) {
+    if (block.localName !== "p") continue;
+    const content = all(block, "*").filter(isContent);
+    const breaks = all(block, "br").filter((each) => prefixedAttribute(each, "type")?.value === "page");
+    const marks = all(block, "lastRenderedPageBreak");
+    const [mark] = marks;
+    if (index > 0 && mark && !breaks.some((each) => precedes(each, mark))) beginning.add(block);
+    for (const each of marks) each.remove();
+    for (const each of breaks) {
+      const hasBefore = content.some((part) => precedes(part, each));
+      const hasAfter = content.some((part) => precedes(each, part));
+      const first = hasAfter ? block : blocks[index + 1];
+      if ((hasBefore && hasAfter) || first?.localName !== "p") continue;
+      beginning.add(first);
+      each.remove();
+    }
+  }
+  for (const paragraph of beginning) {
+    const properties = child(paragraph, "pPr") ?? make(paragraph, "pPr");
+    properties.append(make(paragraph, "pageBreakBefore"));
+    paragraph.prepend(properties);
+    // Without a paragraph of its own, the page's end would have the format of the section before.
+    paragraph.before(make(paragraph, "p"));
+  }
 }
+
+const precedes = (one: Node, other: Node) =>
+  (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) > 0;
 
 /** Text in a drawn shape would lie over the paragraphs, or be missing. It becomes a frame that they flow around. */
 function liftTextBoxes(drawing: Element): boolean {
@@ -198,8 +223,11 @@ export async function simplifyWord(bytes: Uint8Array): Promise<Uint8Array<ArrayB
     const root = SIMPLIFIED_PARTS.test(strFromU8(data.subarray(0, 1000), true)) ? read(name) : undefined;
     if (!root) continue;
     simplify(root);
-    if (root.localName === "document") main = relationsOf(name);
-    else links.push(...takeLinks(root, read(relationsOf(name)), name));
+    const body = child(root, "body");
+    if (body) {
+      main = relationsOf(name);
+      turnPages(body);
+    } else links.push(...takeLinks(root, read(relationsOf(name)), name));
     write(name, root);
   }
   const relations = links.length > 0 ? read(main) : undefined;
