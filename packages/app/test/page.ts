@@ -36,6 +36,11 @@ export interface TestPage {
 export function testPage(options: TestPageOptions = {}): TestPage {
   const clock = testClock(options.now);
   const storage = testStorage(options.storage);
+  // As in a browser, what is stored are its own properties.
+  const localStorage = new Proxy(storage, {
+    ownKeys: () => [...storage.keys()],
+    getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
+  });
   const engine = testEngine(options.engine ?? [], clock);
   const events: { name: PageEventName; detail: unknown }[] = [];
 
@@ -47,7 +52,7 @@ export function testPage(options: TestPageOptions = {}): TestPage {
   });
   vi.stubGlobal("window", window);
   vi.stubGlobal("document", document);
-  vi.stubGlobal("localStorage", storage);
+  vi.stubGlobal("localStorage", localStorage);
   vi.stubGlobal("location", { hash: options.hash ?? "" });
   vi.stubGlobal("ostrel", options.bridge);
   onTestFinished(() => {
@@ -63,7 +68,7 @@ export function testPage(options: TestPageOptions = {}): TestPage {
     writeElsewhere(key, value) {
       if (value === undefined) storage.removeItem(key);
       else storage.setItem(key, typeof value === "string" ? value : JSON.stringify(value));
-      window.dispatchEvent(Object.assign(new Event("storage"), { key, storageArea: storage }));
+      window.dispatchEvent(Object.assign(new Event("storage"), { key, storageArea: localStorage }));
     },
     setHidden(hidden) {
       document.hidden = hidden;

@@ -15,6 +15,8 @@ const OWN_FIELD = ":is(input,textarea):read-write:not(.question-block:not([data-
 const ONLY_FIELD = "input[type='password'],[data-current]:not(:has(.choices)) input";
 /** Dialogs and the conversation's find bar: while one is open, no card takes keys. */
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
+/** What is typed while one opens is meant for it, not for what lies below. */
+const MODAL = "[aria-modal='true']";
 
 /**
  * What had the focus last; `document.body` after a click on nothing. "next card": a permission was answered, and the next
@@ -102,7 +104,7 @@ function isComposerCovered(): boolean {
 
 /** Focuses the field while the key goes down, so that the browser writes the letter there. */
 function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {
-  if (areKeysTaken() || (!card && findLetterTaker())) return false;
+  if (document.querySelector(MODAL) || (!card && findLetterTaker())) return false;
   if (!field || !isTextField(field) || isGone(field)) return false;
   field.focus({ preventScroll: true });
   return true;

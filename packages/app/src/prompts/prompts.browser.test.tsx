@@ -7,6 +7,8 @@ import "../ui/base.css";
 import type { EngineAnswer } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
+import { NotificationCenter } from "../session/notices/NotificationCenter";
+import { Dialog } from "../ui/Dialog";
 import { keepFocus, SETTLE_MS } from "../ui/keptFocus";
 import { PendingPromptList } from "./question-card/PendingPromptList";
 import { QuestionDock } from "./question-dock/QuestionDock";
@@ -396,6 +398,30 @@ test("a letter begins a word: in the card's own field, else in the composer; the
   expect(composer()?.textContent).toBe("why 2?");
 });
 
+const ignore = () => {};
+const bell = { notifications: [], unreadCount: 0, enabled: true, onSelect: ignore, onMarkAllRead: ignore };
+test.each([
+  ["a button", "Elsewhere", null, "why not"],
+  ["the bell, beside the open notifications", "Notifications", () => <NotificationCenter {...bell} />, "why not"],
+  ["the text of a dialog", "Sure?", () => <Dialog title="Sure?" onClose={ignore} />, ""],
+] as const)(
+  "what is typed after a click on %s begins a prompt, unless it is meant for that",
+  async (_, name, View, text) => {
+    await open([]);
+    const place = document.createElement("div");
+    document.body.append(place);
+    const root = createRoot(place);
+    onTestFinished(() => {
+      root.unmount();
+      place.remove();
+    });
+    if (View) root.render(<View />);
+    await page.getByText(name, { exact: true }).last().click();
+    await userEvent.keyboard("why not");
+    expect(composer()?.textContent).toBe(text);
+  },
+);
+
 const PORT = { header: "Port", question: "Which port?", options: [] };
 test.each([
   ["above the composer", "ordinary", [PORT], ""],
@@ -411,14 +437,18 @@ test.each([
 
 test("a number that is begun while a question takes the composer's place answers nothing", async () => {
   const { send, sent } = await open([]);
+  // Only the test moves the clock, however slow the machine is.
+  let now = performance.now();
+  vi.spyOn(performance, "now").mockImplementation(() => now);
+  onTestFinished(() => void vi.restoreAllMocks());
   composer()?.focus();
   await userEvent.keyboard("a");
   send("question.asked", question("que_1"));
   await userEvent.keyboard("{Backspace}");
-  await expect.poll(panel).not.toBeNull();
-  await new Promise((resolve) => panel()?.addEventListener("focus", resolve, { once: true }));
+  now += 1_000;
+  await expect.poll(() => document.activeElement?.matches(".question-panel")).toBe(true);
   await userEvent.keyboard("2");
-  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  now += SETTLE_MS;
   await userEvent.keyboard("1");
   expect([all(".question-panel"), sent("/question")]).toMatchObject([[{}], []]);
 });

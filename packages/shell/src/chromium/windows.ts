@@ -356,7 +356,7 @@ function browserCommand({ machine, name }: WindowParts, first: readonly string[]
     "--allow-file-access-from-files",
     // Each window calls the engine by a name of its own; nothing but this machine may answer to it.
     `--host-resolver-rules=MAP *.localhost 127.0.0.1${testRun ? NOTHING_OUTSIDE : ""}`,
-    // Else what pages store reaches the disk once a minute, and later after much: a power cut takes drafts, and a prompt
+    // Else what pages store reaches the disk once a minute, and later after much: a crash takes drafts, and a prompt
     // that has long arrived is sent again.
     "--enable-aggressive-domstorage-flushing",
     "--disable-backgrounding-occluded-windows",

@@ -51,7 +51,7 @@ export async function openElectronShell(): Promise<Shell> {
   const { app, BrowserWindow, clipboard, dialog, ipcMain, nativeImage, nativeTheme, session, webContents } = electron;
   // Each window keeps an event stream to the engine open, and Chromium allows only six connections to one host.
   app.commandLine.appendSwitch("ignore-connections-limit", "127.0.0.1");
-  // What pages store reaches the disk within a second, not once a minute.
+  // What pages store is written within a second, not once a minute.
   app.commandLine.appendSwitch("enable-aggressive-domstorage-flushing");
   const picture = (icon: string | undefined) => (icon ? nativeImage.createFromDataURL(icon) : null);
 

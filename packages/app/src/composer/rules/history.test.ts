@@ -1,6 +1,5 @@
 import { describe, expect, test } from "vitest";
 import { testPage } from "../../../test/page";
-import { pageStorage } from "../../util/storage";
 import {
   COMPOSER_HISTORY_ENTRY_MAX_CHARS,
   type ComposerHistoryEntry,
@@ -38,16 +37,13 @@ describe("the prompts of a workspace", () => {
     expect(createComposerHistory("/elsewhere", clock).read()).toEqual([]);
   });
 
-  test("many workspaces leave room for drafts", async () => {
-    const { clock } = testPage();
-    for (const index of Array(12).keys()) {
-      const history = createComposerHistory(`/w${index}`, clock);
-      for (const time of [1, 2, 3, 4]) history.append(`${time}`.repeat(100_000), time);
-      await clock.advance(250);
-    }
-    const stored = pageStorage.keys().map((key) => pageStorage.read(key)?.length ?? 0);
-    expect(stored.reduce((total, length) => total + length)).toBeLessThan(2_000_000);
-    expect(createComposerHistory("/w11", clock).read()).toHaveLength(4);
+  test("many workspaces leave room for drafts, also where earlier versions have filled the storage", () => {
+    const prompts = [1, 2, 3, 4].map((time) => entry(`message:${time}`, "x".repeat(100_000), time));
+    const keys = Array.from({ length: 12 }, (_, index) => encodeURIComponent(`["/w${index}"]`));
+    const stored = Object.fromEntries(keys.map((key) => [`ostrel.composerHistory.v1.${key}`, prompts]));
+    const { storage } = testPage({ storage: stored });
+    expect(createComposerHistory("/w11").read()).toHaveLength(4);
+    expect(Object.values(storage.content).join("").length).toBeLessThan(2_000_000);
   });
 
   test("the newest that fit are kept", () => {

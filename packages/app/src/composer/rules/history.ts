@@ -105,6 +105,7 @@ export interface ComposerHistory {
 let localCounter = 0;
 
 export function createComposerHistory(directory: string, timers: Timers = systemTimers): ComposerHistory {
+  makeRoom(historyKey(directory));
   let cached = readStoredHistory(directory);
   let pending: HistoryList = [];
   let cancelWrite = () => {};
@@ -123,7 +124,6 @@ export function createComposerHistory(directory: string, timers: Timers = system
       if (pending.length === 0) return cached;
       cached = mergeHistory(readStoredHistory(directory), pending);
       pending = [];
-      makeRoom(historyKey(directory));
       writeStoredJson(historyKey(directory), cached);
       return cached;
     },

@@ -6,7 +6,6 @@ import { SearchField } from "../../ui/Field";
 import { useLatest } from "../../ui/hooks";
 import { isComposingKey } from "../../ui/layers";
 import { isTextEntryElement, keyCharacter } from "../../ui/shortcuts";
-import { getFrameScheduler } from "../../util/frames";
 import "./ConversationFindBar.css";
 import { type ConversationFindInput, useConversationFind } from "./useConversationFind";
 
@@ -22,14 +21,6 @@ export function ConversationFindBar(props: ConversationFindBarProps) {
   const inputRef = useRef<HTMLInputElement>(null);
   const { query, setQuery, count, current, step } = useConversationFind({ ...props, loading, error });
   useEscape(inputRef, onClose);
-  useEffect(() => {
-    const frames = getFrameScheduler();
-    const frame = frames.request(() => {
-      inputRef.current?.focus();
-      inputRef.current?.select();
-    });
-    return () => frames.cancel(frame);
-  }, []);
 
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposingKey(event.nativeEvent)) return;
@@ -54,6 +45,7 @@ export function ConversationFindBar(props: ConversationFindBarProps) {
       aria-busy={loading}
     >
       <SearchField
+        autoFocus
         ref={inputRef}
         type="search"
         data-testid="conversation-find-input"
