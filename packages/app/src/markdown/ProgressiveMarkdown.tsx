@@ -108,15 +108,10 @@ const Sections = memo(function Sections(props: SectionsProps) {
   const isWhole = !streaming && !isPreparing && !isSmall;
   useLayoutEffect(() => {
     if (!isWhole) return undefined;
-    const remember = () => {
+    return () => {
+      // As it goes, since the window or a column may have changed after it was drawn.
       const sections = container.current?.getElementsByClassName("markdown-progressive-chunk");
       if (sections) rememberHeights(chunks, sections);
-    };
-    const frame = requestAnimationFrame(remember);
-    return () => {
-      cancelAnimationFrame(frame);
-      // The window or a column may have another width by now.
-      remember();
     };
   }, [isWhole, chunks]);
 

@@ -151,7 +151,7 @@ export function resolveRestoreAnchor(
     readonly view: ReadonlySet<string>;
   },
 ): RestoreTarget {
-  const ids = [position.messageID, position.sourceMessageID].filter((id) => id !== undefined);
+  const ids = [position.rowID, position.messageID, position.sourceMessageID].filter((id) => id !== undefined);
   for (const id of ids) {
     const index = rowIndexForMessage(rows, id);
     const rowID = index === undefined ? undefined : rows.rowIDs[index];

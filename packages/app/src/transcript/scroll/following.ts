@@ -1,3 +1,4 @@
+import { listWaitingSections } from "../../markdown/sections/waitingSections";
 import { createFrameCoalescer, runForFrames, subscribeAfterBeat } from "../../util/frames";
 import { createStore, type Store } from "../../util/store";
 import type { ReadingPosition } from "../rows/base/geometry";
@@ -24,6 +25,7 @@ import {
 } from "./position";
 import { createScrollIntentReader, isPressOnWords, isScrollBarPress } from "./readerInput";
 import { disclosureSignature, findRowElement, isInViewport, listRows, rowKeyOf, viewportAnchorOf } from "./rowElements";
+import { findWordsBelow, topOfWords } from "./wordsInView";
 
 const SETTLE_STABLE_FRAMES = 3;
 const SETTLE_MAX_FRAMES = 180;
@@ -274,8 +276,20 @@ export function createTranscriptScroller(options: ScrollerOptions) {
         drawing.showAround(target.index);
         return;
       }
-      const isUnchanged = disclosureSignature(row) === restore.disclosureSignature;
-      scrollTo(contentTopOf(container, row) - (isUnchanged ? restore.offset : RESTORE_FALLBACK_OFFSET_PX));
+      // Until all of the row is drawn, its words can't be told apart: it stands as high as it did, which is near.
+      const isWhole = listWaitingSections(row).length === 0;
+      const words = isWhole ? restore.words : undefined;
+      const top = words && topOfWords(row, words);
+      if (words && top !== undefined) {
+        scrollTo(container.scrollTop + top - container.getBoundingClientRect().top - words.offset);
+      } else {
+        const isUnchanged = disclosureSignature(row) === restore.disclosureSignature;
+        scrollTo(contentTopOf(container, row) - (isUnchanged ? restore.offset : RESTORE_FALLBACK_OFFSET_PX));
+      }
+      if (!isWhole) {
+        evaluation.request();
+        return;
+      }
       captureReader();
     } else if (restore) {
       setPinned(true);
@@ -371,7 +385,9 @@ export function createTranscriptScroller(options: ScrollerOptions) {
    * once for each frame.
    */
   function evaluate(): void {
-    if (!container || !facts?.hydrated || step) return;
+    if (!container || !facts?.hydrated) return;
+    place();
+    if (step) return;
     noteReadSteps(container);
     const { first, last, hasVisibleMessage } = viewportAnchorOf(container);
     if (!first || !last) return;
@@ -644,22 +660,23 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     },
 
     /** Where the reader is, to come back to it later. Nothing when that can't be told. */
-    readingPosition(): { readonly position: ReadingPosition; readonly rowID?: string } | undefined {
+    readingPosition(): ReadingPosition | undefined {
       if (!container || !facts?.hydrated || phase() === "placing") return undefined;
-      if (isPinned() || (!hasUserScrolled && options.restore === undefined)) return { position: { kind: "bottom" } };
+      if (isPinned() || (!hasUserScrolled && options.restore === undefined)) return { kind: "bottom" };
       const box = viewportAnchorOf(container).anchor;
       const messageID = box?.row.dataset["messageId"];
       if (!box || !messageID) return undefined;
+      const edge = container.getBoundingClientRect().top;
+      const words = box.top < edge ? findWordsBelow(box.row, edge)?.words : undefined;
       return {
+        kind: "anchor",
+        messageID,
         rowID: rowKeyOf(box.row) ?? messageID,
-        position: {
-          kind: "anchor",
-          messageID,
-          sourceMessageID: box.row.dataset["sourceMessageIds"]?.split(" ")[0],
-          offset: box.top - container.getBoundingClientRect().top,
-          disclosureSignature: disclosureSignature(box.row),
-          userInitiated: true,
-        },
+        sourceMessageID: box.row.dataset["sourceMessageIds"]?.split(" ")[0],
+        offset: box.top - edge,
+        words: words && { ...words, offset: (topOfWords(box.row, words) ?? edge) - edge },
+        disclosureSignature: disclosureSignature(box.row),
+        userInitiated: true,
       };
     },
 

@@ -24,7 +24,9 @@ export function listRowsOf(container: HTMLElement, id: string): HTMLElement[] {
 }
 
 export function findRowElement(container: HTMLElement, id: string): HTMLElement | undefined {
-  return listRowsOf(container, id)[0];
+  const rows = listRowsOf(container, id);
+  // The fold with the thoughts before an answer shows the same message.
+  return rows.find((row) => rowKeyOf(row) === id) ?? rows[0];
 }
 
 export function viewportAnchorOf(container: HTMLElement): ViewportAnchor<HTMLElement> {

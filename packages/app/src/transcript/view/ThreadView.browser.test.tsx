@@ -55,7 +55,7 @@ async function openThread(options: ThreadWorldOptions, props: Partial<ThreadView
   await page.viewport(760, 600);
   const world = createThreadWorld(options);
   const place = document.createElement("div");
-  place.style.cssText = "position:fixed;inset:0;width:760px;height:600px";
+  place.style.cssText = "position:fixed;inset:0";
   document.body.append(place);
   const root = createRoot(place);
   const handle = createRef<ThreadViewHandle>();
@@ -419,6 +419,31 @@ test("a conversation comes back where the reader left it", async () => {
   await frames(4);
   const again = rows(view.transcript).find((row) => row.dataset["messageId"] === id);
   expect(Math.abs(topOf(again) - top)).toBeLessThan(2);
+});
+
+test("in another width a long answer comes back at the words where the reader left it", async () => {
+  const paragraphs = Array.from({ length: 200 }, (_, index) => `Paragraph ${index}. ${words(40)}`);
+  const question = prompt("Tell me all");
+  // Its step folds into a row of its own.
+  const answer = reply(question, [tool("read", { filePath: "all.md" }), paragraphs.join("\n\n")]);
+  const view = await openThread({ entries: [question, answer] });
+  const isWhole = () => view.transcript.querySelector("[aria-busy]") === null;
+  await expect.poll(isWhole).toBe(true);
+  await userEvent.wheel(view.transcript, { delta: { y: -6000 } });
+  await frames(8);
+  const listParagraphs = () => [...view.transcript.querySelectorAll("p")];
+  const read = listParagraphs().find((each) => topOf(each) >= 1);
+  const top = topOf(read);
+  for (const width of [760, 420, 760]) {
+    view.hide();
+    await page.viewport(width, 600);
+    view.show();
+    await expect.poll(() => view.transcript.querySelector("p") && isWhole()).toBe(true);
+    await frames(4);
+    const again = listParagraphs().find((each) => each.textContent === read?.textContent);
+    // The line above it may be another one now.
+    expect(Math.abs(topOf(again) - top)).toBeLessThan(60);
+  }
 });
 
 test("a message far away is brought into view", async () => {

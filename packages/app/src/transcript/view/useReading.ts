@@ -64,16 +64,16 @@ export function useReading(input: ReadingInput): Reading {
   }, []);
 
   const remember = (scroller: TranscriptScroller) => {
-    const left = scroller.readingPosition();
-    if (!left) return;
-    const row = shownRows[metadata.rowIndexByID.get(left.rowID ?? "") ?? -1];
+    const position = scroller.readingPosition();
+    if (!position) return;
+    const row = position.kind === "anchor" ? shownRows[metadata.rowIndexByID.get(position.rowID) ?? -1] : undefined;
     const key = row && disclosureKeyOfRow(sessionID, row);
     const policy = key === undefined ? undefined : policies.get(key);
     readingPositions.set(
       positionKey,
-      left.position.kind === "anchor" && key !== undefined && policy
-        ? { ...left.position, turnPolicy: { key, policy } }
-        : left.position,
+      position.kind === "anchor" && key !== undefined && policy
+        ? { ...position, turnPolicy: { key, policy } }
+        : position,
     );
   };
   const rows = useMemo(

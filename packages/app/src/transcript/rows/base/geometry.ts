@@ -1,5 +1,6 @@
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { DisclosurePolicy } from "../../../activity/model/status";
+import type { Words } from "../../scroll/wordsInView";
 import type { TranscriptRow } from "../../timeline/rows";
 import { tokenListHash } from "./fingerprints";
 
@@ -239,9 +240,13 @@ export type ReadingPosition =
   | {
       readonly kind: "anchor";
       readonly messageID: string;
+      /** Its thoughts and steps may stand in another row than its answer. */
+      readonly rowID: string;
       readonly sourceMessageID?: string | undefined;
       /** From the top of the viewport to the top of the row. */
       readonly offset: number;
+      /** The first ones in view, of a row that begins above it: in another width they have moved within the row. */
+      readonly words?: (Words & { readonly offset: number }) | undefined;
       readonly disclosureSignature: string;
       readonly userInitiated?: true | undefined;
       readonly turnPolicy?: PolicyChoice | undefined;
