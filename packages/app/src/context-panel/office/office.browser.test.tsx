@@ -193,16 +193,17 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
 test("charts in a deck have their names, values and legend, and names run nothing", async () => {
   const chart = `${SCHEMAS}/drawingml/2006/chart`;
   const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="1" name=""/></p:nvGraphicFramePr><p:xfrm><a:off x="0" y="0"/><a:ext cx="9000000" cy="6000000"/></p:xfrm><a:graphic><a:graphicData uri="${chart}"><c:chart xmlns:c="${chart}" r:id="r1"/></a:graphicData></a:graphic></p:graphicFrame>`;
-  const axes =
-    '<c:catAx><c:crosses val="autoZero"/></c:catAx><c:valAx><c:title><c:tx><c:rich><c:p><c:r><c:t>Metres</c:t></c:r></c:p></c:rich></c:tx></c:title></c:valAx>';
-  const showChart = (kind: string, series: string) =>
+  const title = (text: string) =>
+    `<c:title><c:tx><c:rich><c:p><c:r><c:t>${text}</c:t></c:r></c:p></c:rich></c:tx></c:title>`;
+  const axes = `<c:catAx><c:crosses val="autoZero"/></c:catAx><c:valAx>${title("Metres")}</c:valAx>`;
+  const showChart = (kind: string, series: string, more = "") =>
     show(
       `${kind}.pptx`,
       deck(
         frame,
         { r1: ["chart", "../charts/chart1.xml"] },
         {
-          "ppt/charts/chart1.xml": `<c:chartSpace xmlns:c="${chart}"><c:chart><c:plotArea><c:${kind}><c:ser><c:tx><c:v>&lt;img></c:v></c:tx>${series}</c:ser></c:${kind}>${axes}</c:plotArea><c:legend/></c:chart></c:chartSpace>`,
+          "ppt/charts/chart1.xml": `<c:chartSpace xmlns:c="${chart}"><c:chart>${title("Tides")}<c:plotArea><c:${kind}><c:ser><c:tx><c:v>&lt;img></c:v></c:tx>${series}</c:ser>${more}</c:${kind}>${axes}</c:plotArea><c:legend><c:legendPos val="t"/></c:legend></c:chart></c:chartSpace>`,
         },
       ),
     );
@@ -223,9 +224,25 @@ test("charts in a deck have their names, values and legend, and names run nothin
       legend: [{ show: true, data: ["<img>"] }],
       series: [{ data: [1, { value: -2, label: { show: false } }] }],
     });
-  const bars = drawing()?.getOption()["series"] as { label: { formatter(value: object): string } }[] | undefined;
-  expect(bars?.[0]?.label.formatter({ value: 0.048 })).toBe("4.8%");
+  const label = (value: number) => {
+    const bars = drawing()?.getOption()["series"] as { label: { formatter(value: object): string } }[] | undefined;
+    return bars?.[0]?.label.formatter({ value });
+  };
+  expect(label(0.048)).toBe("4.8%");
   expect(find(".pptx-chart-custom-legend")?.checkVisibility()).toBe(false);
+
+  const value = (number: string) => `<c:val><c:numLit>${points(number)}<c:formatCode/></c:numLit></c:val>`;
+  showChart(
+    "barChart",
+    `<c:spPr><c:noFill/></c:spPr>${value("5")}`,
+    `<c:ser>${value("-4")}</c:ser><c:grouping val="stacked"/><c:dLbls><c:numFmt formatCode="#,##0.0\\%"/><c:showVal val="1"/></c:dLbls>`,
+  );
+  await expect
+    .poll(() => drawing()?.getOption())
+    .toMatchObject({ series: [{ itemStyle: { color: "#00000000" } }, {}] });
+  expect(label(48)).toBe("48.0");
+  // The whole column is on show.
+  expect(drawing()?.convertToPixel({ yAxisIndex: 0 }, 5)).toBeGreaterThan(0);
 
   const numbers = ["xVal", "yVal", "bubbleSize"].map(
     (name) => `<c:${name}><c:numLit>${points("1")}</c:numLit></c:${name}>`,
@@ -233,7 +250,12 @@ test("charts in a deck have their names, values and legend, and names run nothin
   showChart("bubbleChart", numbers.join(""));
   await expect.poll(() => drawing()?.getOption()).toMatchObject({ series: [{ type: "scatter" }] });
   const texts = drawing()?.getZr().storage.getDisplayList() ?? [];
-  expect(texts.find(({ style }) => style["text"] === "Metres")?.getPaintRect().x).toBeGreaterThanOrEqual(0);
+  const [metres, tides, legend] = ["Metres", "Tides", "<img>"].map((text) =>
+    texts.find(({ style }) => style["text"] === text)?.getPaintRect(),
+  );
+  expect(metres?.x).toBeGreaterThanOrEqual(0);
+  // Below the title, whose letters are 14 pixels high.
+  expect((legend?.y ?? 0) - (tides?.y ?? 0)).toBeGreaterThan(14);
   drawing()?.dispatchAction({ type: "showTip", seriesIndex: 0, dataIndex: 0 });
   expect(find(".pptx-stage img")).toBeNull();
 });
@@ -490,8 +512,9 @@ test("what is typed or pasted after a look into a document goes on in the begun 
 test("clauses have the numbers that Word gives them, also where a page ends within one", async () => {
   const list = (id: number, more = "") => `<w:num w:numId="${id}"><w:abstractNumId w:val="0"/>${more}</w:num>`;
   const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="5"/></w:lvlOverride>';
-  const levels = ["%1.", "%1.%2"].map(
-    (text, level) => `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:lvlText w:val="${text}"/></w:lvl>`,
+  const levels = [["%1."], ["%1.%2"], ["%3", '<w:lvlRestart w:val="0"/>']].map(
+    ([text, more = ""], level) =>
+      `<w:lvl w:ilvl="${level}"><w:start w:val="1"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`,
   );
   const numbering = `<w:abstractNum w:abstractNumId="0"><w:styleLink w:val="s"/>${levels.join("")}</w:abstractNum><w:abstractNum w:abstractNumId="1"><w:numStyleLink w:val="s"/></w:abstractNum>${list(1)}${list(2)}${list(3, anew)}<w:num w:numId="4"><w:abstractNumId w:val="1"/></w:num>`;
   const clause = ([id, level, content]: readonly [id: number, level: number, content: string]) =>
@@ -504,7 +527,10 @@ test("clauses have the numbers that Word gives them, also where a page ends with
     [3, 0, `${forced}${seen}<w:t>e</w:t>`],
     [1, 0, `<w:t>f</w:t>${forced}<w:t/>`],
     [2, 1, `${seen}<w:t>g</w:t>`],
-    [4, 0, "<w:t>h</w:t>"],
+    [4, 0, `<w:t>h</w:t></w:r><w:del><w:r>${forced}</w:r></w:del><w:r>`],
+    [2, 2, "<w:t>i</w:t>"],
+    [2, 0, "<w:t>j</w:t>"],
+    [2, 2, "<w:t>k</w:t>"],
   ] as const;
   const deleted = clause([1, 0, ""]).replace("</w:pPr>", "<w:rPr><w:del/></w:rPr>$&");
   show(
@@ -521,12 +547,12 @@ test("clauses have the numbers that Word gives them, also where a page ends with
         .getPropertyValue("counter-set")
         .replace(/docx-num-\d-\d /g, ""),
     );
-  await expect.poll(numbers).toEqual(["1 0", "1", "2", "4", "5", "6 0", "0"]);
+  await expect.poll(numbers).toEqual(["1 0", "1", "2", "4", "5", "6 0", "0", "6 1 0", "6", "7 1 1"]);
   for (const line of paper()?.querySelectorAll("p[class*=num]") ?? []) {
     expect(getComputedStyle(line, "::before").content).toContain("counter");
   }
   const pages = [...(paper()?.querySelectorAll("section") ?? [])];
-  expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "gh"]);
+  expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "ghijk"]);
 });
 
 test("a document that changes is read on at the same place", async () => {

@@ -11,9 +11,9 @@ import { all, attribute, child, make, numberOf, parseXml, prefixedAttribute } fr
 const WRAPPERS: ReadonlySet<string> = new Set(
   "sdt sdtContent fldSimple dir bdo customXml smartTag ins moveTo ruby rubyBase acc borderBox phant".split(" "),
 );
-/** Elements that are dropped: how a wrapper looks or is read aloud, or which command a field came from. */
+/** Elements that are dropped: deleted words, how a wrapper looks or is read aloud, a field's command. */
 const DROPPED: ReadonlySet<string> = new Set(
-  "sdtPr sdtEndPr customXmlPr smartTagPr fldData rt rubyPr accPr borderBoxPr phantPr fldChar instrText".split(" "),
+  "sdtPr sdtEndPr customXmlPr smartTagPr fldData rt rubyPr accPr borderBoxPr phantPr fldChar instrText del".split(" "),
 );
 /** The renderer breaks off where these lack their properties. */
 const WITH_PROPERTIES: ReadonlySet<string> = new Set(["d", "bar", "groupChr"]);
