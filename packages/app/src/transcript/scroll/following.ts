@@ -286,7 +286,9 @@ export function createTranscriptScroller(options: ScrollerOptions) {
         const isUnchanged = disclosureSignature(row) === restore.disclosureSignature;
         scrollTo(contentTopOf(container, row) - (isUnchanged ? restore.offset : RESTORE_FALLBACK_OFFSET_PX));
       }
-      if (!isWhole) {
+      // The end of the row above may be in view: its words are held from now on, so they must be told apart, too.
+      const { topmost } = viewportAnchorOf(container);
+      if (!isWhole || listWaitingSections(topmost?.row ?? null).length > 0) {
         evaluation.request();
         return;
       }

@@ -446,6 +446,27 @@ test("in another width a long answer comes back at the words where the reader le
   }
 });
 
+test("a conversation comes back to the end of a long answer that repeats itself", async () => {
+  const question = prompt("Tell me all");
+  const parts = Array.from({ length: 200 }, (_, index) => `## Part ${index}\n\n${words(40)}`);
+  const answer = reply(question, [parts.join("\n\n")]);
+  const next = prompt("And the rest?");
+  const view = await openThread({ entries: [question, answer, next, reply(next, [words(200)])] });
+  const isWhole = () => view.transcript.querySelector("[aria-busy]") === null;
+  await expect.poll(isWhole).toBe(true);
+  await userEvent.wheel(view.transcript, { delta: { y: -300 } });
+  await frames(8);
+  const { scrollTop } = view.transcript;
+  view.hide();
+  await frames(2);
+  view.show();
+  await expect.poll(() => view.transcript.querySelector("p") && isWhole()).toBe(true);
+  // Any change of size makes the view look for the words that it holds.
+  await page.viewport(760, 590);
+  await frames(4);
+  expect(Math.abs(view.transcript.scrollTop - scrollTop)).toBeLessThan(2);
+});
+
 test("a message far away is brought into view", async () => {
   const entries = longConversation(1500);
   const view = await openThread({ entries });
