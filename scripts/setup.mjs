@@ -33,8 +33,8 @@ const NO_BROWSER =
   "If there is one outside the PATH, set OSTREL_BROWSER to its program.";
 
 /**
- * Runs a program with this terminal and resolves with its exit status. A signal ends both: this process waits until the
- * program has ended in its own order, or kills it with `killSignal`.
+ * Runs a program with this terminal and resolves with its exit status, or 128 if it was killed. A signal ends both: this
+ * process waits until the program has ended in its own order, or kills it with `killSignal`.
  */
 export async function run(command, args, { killSignal, ...options } = {}) {
   const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
@@ -46,7 +46,7 @@ export async function run(command, args, { killSignal, ...options } = {}) {
   for (const signal of SIGNALS) process.on(signal, end);
   try {
     const [code] = await once(child, "close");
-    return code ?? 1;
+    return code ?? 128;
   } finally {
     for (const signal of SIGNALS) process.off(signal, end);
   }
@@ -65,13 +65,17 @@ export async function ensureInstalled() {
   // npm writes this file last. Where it is missing, packages may be half-written: `ci` deletes them first, so it may be
   // killed at any time. `install` is for an update beside a running application, and takes back what it has begun.
   const lastFile = join(ROOT, "node_modules", ".package-lock.json");
-  const isComplete = existsSync(lastFile);
+  const installed = existsSync(lastFile) ? readFileSync(lastFile) : undefined;
   rmSync(lastFile, { force: true });
-  const status = await run(npm, [isComplete ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+  const status = await run(npm, [installed ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"], {
     shell: process.platform === "win32",
-    killSignal: isComplete ? undefined : "SIGKILL",
+    killSignal: installed ? undefined : "SIGKILL",
   });
-  if (status !== 0) throw new Error("The packages could not be installed.");
+  if (status !== 0) {
+    // A failed `install` has taken back all of it, a killed one may not.
+    if (installed && status < 128) writeFileSync(lastFile, installed);
+    throw new Error("The packages could not be installed.");
+  }
   // A new version of the package comes without Electron's program. Without that the application would start in a
   // browser, whose profile lacks the projects that the user has in Electron.
   if (hadElectron) await ensureElectron();

@@ -10,7 +10,7 @@ import type { EventHub } from "./hub";
 import { createID } from "./ids";
 
 /** How much of the earlier output a window gets when it connects. */
-const KEPT_OUTPUT_BYTES = 64 * 1024;
+const KEPT_OUTPUT_BYTES = 256 * 1024;
 const MAX_WAITING_BYTES = 1024 * 1024;
 const MAX_INPUT_BYTES = 4 * 1024 * 1024;
 /** The system's own program that runs a command in a real terminal. */
@@ -26,7 +26,8 @@ interface Terminal {
   child: ChildProcess;
   device: string | undefined;
   size: { rows: number; cols: number };
-  output: Buffer;
+  output: Buffer[];
+  outputBytes: number;
   sockets: Set<WebSocket>;
 }
 
@@ -51,7 +52,9 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
   const server = new WebSocketServer({ noServer: true, maxPayload: MAX_INPUT_BYTES });
 
   function show(terminal: Terminal, data: Buffer): void {
-    terminal.output = Buffer.concat([terminal.output, data]).subarray(-KEPT_OUTPUT_BYTES);
+    terminal.output.push(data);
+    terminal.outputBytes += data.length;
+    while (terminal.outputBytes > KEPT_OUTPUT_BYTES) terminal.outputBytes -= terminal.output.shift()?.length ?? 0;
     for (const socket of terminal.sockets) socket.send(data, () => holdBack(terminal));
     holdBack(terminal);
   }
@@ -80,7 +83,8 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
       child,
       device: undefined,
       size,
-      output: Buffer.alloc(0),
+      output: [],
+      outputBytes: 0,
       sockets: new Set(),
     };
     let head = "";
@@ -116,10 +120,11 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
   }
 
   function follow(terminal: Terminal, socket: WebSocket): void {
-    if (terminal.output.length > 0) {
+    if (terminal.outputBytes > 0) {
+      const output = Buffer.concat(terminal.output);
       // The kept output may begin inside a character.
-      const start = terminal.output.findIndex((byte) => (byte & 0xc0) !== 0x80);
-      socket.send(terminal.output.subarray(Math.max(0, start)));
+      const start = output.findIndex((byte) => (byte & 0xc0) !== 0x80);
+      socket.send(output.subarray(Math.max(0, start)));
     }
     if (terminal.record.status === "exited") {
       socket.close(1000);

@@ -36,6 +36,7 @@ export function Splitter(props: SplitterProps) {
     if (giveUpDrag.current || event.defaultPrevented || event.button !== 0 || !event.isPrimary) return;
     event.preventDefault();
     const { currentTarget: grip, pointerId, clientX: from } = event;
+    const terminal = document.activeElement?.closest<HTMLElement>(".xterm textarea");
     let current = value;
     let hasMoved = false;
     const listening = new AbortController();
@@ -66,6 +67,8 @@ export function Splitter(props: SplitterProps) {
       ofPointer((release) => {
         follow(release);
         if (end()) latest.current.onChange(current, true);
+        // The next words are a command still, not the beginning of a prompt.
+        terminal?.focus({ preventScroll: true });
       }),
       options,
     );

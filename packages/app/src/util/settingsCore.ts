@@ -2,7 +2,8 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import { type FontSizeName, isFontSizeName } from "./autoTheme";
 import { THEMES, type ThemeSetting } from "./themes";
 
-const PERMISSION_LEVELS = ["manual", "auto", "trust"] as const;
+/** How far the agent may go by itself, the strictest first. */
+export const PERMISSION_LEVELS = ["manual", "auto", "trust"] as const;
 export type PermissionLevel = (typeof PERMISSION_LEVELS)[number];
 
 /** The fields without which a settings document is invalid as a whole. */
@@ -29,10 +30,10 @@ export function hasSettingsCore(value: unknown): value is SettingsCore {
     typeof value["notifications"] === "boolean" &&
     isTextOrAbsent(composerModel) &&
     isTextOrAbsent(composerVariant) &&
-    (composerPermissionLevel === undefined || isOneOf(PERMISSION_LEVELS, composerPermissionLevel))
+    (composerPermissionLevel === undefined || isPermissionLevel(composerPermissionLevel))
   );
 }
 
-function isOneOf(allowed: readonly string[], value: unknown): boolean {
-  return typeof value === "string" && allowed.includes(value);
+export function isPermissionLevel(value: unknown): value is PermissionLevel {
+  return PERMISSION_LEVELS.some((level) => level === value);
 }

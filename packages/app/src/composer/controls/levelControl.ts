@@ -4,7 +4,7 @@ import { loadSettings, onSettingsChange, updateSettings } from "../../state/sett
 import { directorySessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { createRetryTimer } from "../../util/retryTimer";
-import type { PermissionLevel } from "../../util/settingsCore";
+import { PERMISSION_LEVELS, type PermissionLevel } from "../../util/settingsCore";
 import { createStore, type Store } from "../../util/store";
 import type { ComposerCore } from "../composerCore";
 import type { ComposerProps } from "../composerProps";
@@ -78,8 +78,6 @@ export interface LevelControl extends Store<SyncRecord> {
   clearError(): void;
   mount(): () => void;
 }
-
-const FREEDOM: readonly PermissionLevel[] = ["manual", "auto", "trust"];
 
 /**
  * Functions that end the pause of a conversation's queue. One may be left for the next composer of the conversation.
@@ -155,7 +153,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
    * Before the engine gets a stricter level, the queue is paused: waiting prompts go on only under the confirmed level.
    */
   const apply = async (level: PermissionLevel, current: () => boolean) => {
-    const isStricter = FREEDOM.indexOf(level) < FREEDOM.indexOf(engineLevel());
+    const isStricter = PERMISSION_LEVELS.indexOf(level) < PERMISSION_LEVELS.indexOf(engineLevel());
     if (isStricter && !heldQueues.has(queueKey)) {
       heldQueues.set(queueKey, sendQueue.pauseForOperation(directory, sessionID));
     }

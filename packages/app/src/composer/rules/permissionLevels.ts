@@ -4,7 +4,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { ApiResponseError, isGone } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
-import type { PermissionLevel } from "../../util/settingsCore";
+import { PERMISSION_LEVELS, type PermissionLevel } from "../../util/settingsCore";
 import { perOwner } from "../../util/store";
 import {
   TrustModeLineageError,
@@ -20,7 +20,7 @@ import {
  */
 
 /** In the order of the run-mode menu. "plan" is an intent of the composer; the others are levels of the engine. */
-export const RUN_MODES = ["plan", "manual", "auto", "trust"] as const;
+export const RUN_MODES = ["plan", ...PERMISSION_LEVELS] as const;
 export type RunMode = (typeof RUN_MODES)[number];
 
 export interface TrustRuntime {
@@ -89,7 +89,7 @@ export function levelFromTrustState(trustActive: boolean, autoActive: boolean): 
 }
 
 export function stricterLevel(a: PermissionLevel, b: PermissionLevel): PermissionLevel {
-  return RUN_MODES.indexOf(a) < RUN_MODES.indexOf(b) ? a : b;
+  return PERMISSION_LEVELS.indexOf(a) < PERMISSION_LEVELS.indexOf(b) ? a : b;
 }
 
 /** `undefined` for trust mode, which has a switch of its own. */

@@ -3,7 +3,7 @@ import { loadSettings, type SettingsDocument, saveSettings } from "../../state/s
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { storedSessionKey } from "../../util/ids";
 import { sendPageEvent } from "../../util/pageEvents";
-import type { PermissionLevel } from "../../util/settingsCore";
+import { isPermissionLevel, type PermissionLevel } from "../../util/settingsCore";
 import { localPageStorage, pageStorage } from "../../util/storage";
 
 /**
@@ -35,10 +35,6 @@ export function composerPrefsKey(sessionID: string): string {
 
 function isIntent(value: unknown): value is ExecutionIntent {
   return EXECUTION_INTENTS.some((intent) => intent === value);
-}
-
-function isPermissionLevel(value: unknown): value is PermissionLevel {
-  return value === "manual" || value === "auto" || value === "trust";
 }
 
 function trimmed(value: string | undefined): string | undefined {
@@ -197,6 +193,7 @@ export function withSpecIntent(prefs: ComposerPrefs): ComposerPrefs {
 }
 
 export const COMPOSER_DRAFT_PREFIX = "ostrel.composerDraft.v1.";
+export const UNSENT_PROMPTS_PREFIX = "ostrel.unsentPrompts.v1.";
 
 export function composerDraftKey(directory: string, sessionID: string): string {
   return COMPOSER_DRAFT_PREFIX + encodeURIComponent(storedSessionKey(directory, sessionID));

@@ -164,6 +164,21 @@ test("what is prepared for a commit waits while the review is closed", async () 
   expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Without b");
 });
 
+test("an unticked file stays unticked when a hook puts it away while it runs", async () => {
+  world.engine.answer({ post: "/experimental/git/commit", reply: { hash: "abc123" }, delayMs: 2_000 });
+  render({ requests: [open("diff")] });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  type('[data-testid="commit-message"]', "Without b");
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
+  find('[data-testid="commit"]')?.click();
+  await tell([entry("a.ts"), entry("c.ts")]);
+  await expect.poll(() => button("Select or deselect file b.ts")).toBeNull();
+  status = [entry("b.ts")];
+  await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("false");
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
+});
+
 test.each([
   ["hook refused", "hook refused"],
   ["", "Commit failed: a Git hook may have refused it without saying why"],
@@ -217,6 +232,17 @@ test("a file on show is read again when the agent has edited it", async () => {
   content = "after";
   world.send("file.edited", { file: `${directory}/a.ts` });
   await expect.poll(() => find(".code-preview")?.textContent).toContain("after");
+
+  // Not every engine tells which files a command has written.
+  world.runtime.store.update(({ instances }) => {
+    Object.assign(instances[directory]?.hydrated ?? {}, { ses_reading: true });
+  });
+  content = "by a command";
+  const result = { input: {}, output: "", title: "", metadata: {}, time: { start: 1, end: 2 } };
+  const state = { status: "completed", ...result } as const;
+  const ids = { id: "prt_1", sessionID: "ses_reading", messageID: "msg_1", callID: "call_1" };
+  world.send("message.part.updated", { part: { ...ids, type: "tool", tool: "bash", state } });
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("by a command");
 });
 
 test("each session has its own tabs and finds them again", async () => {

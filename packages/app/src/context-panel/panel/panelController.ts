@@ -22,6 +22,7 @@ import { workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
 import { absoluteWorkspacePath } from "../files/relatedFiles";
 import type { PreviewSelection } from "../preview/records";
+import { newTerminals } from "../terminal/newTerminals";
 import { createOpenedFocus } from "./openedFocus";
 import type { PanelRequest, PreviewAttempt, SubagentTabsRequest, WorkbenchPane, WorkspacePreview } from "./requests";
 import * as model from "./tabs";
@@ -191,6 +192,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const place = state.getSnapshot();
     try {
       const { id } = await api.createPty(place.directory);
+      newTerminals.add(id);
       if (state.getSnapshot().owner !== place.owner) return;
       if (tabs().activeTab === place.tabs.activeTab) showTerminal({ id });
       // Something else was opened meanwhile, and stays on show.

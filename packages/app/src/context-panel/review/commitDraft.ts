@@ -17,6 +17,8 @@ const commitDrafts = perOwner((_runtime: EngineRuntime) => ({
 
 interface CommitSelection {
   readonly files: readonly FileChangeEntry[];
+  /** The paths of these files, and those that were unticked before they went. */
+  readonly known: readonly string[];
   readonly reviewDirectory: string;
   readonly checked: ReadonlySet<string>;
 }
@@ -34,8 +36,8 @@ export function useCommitMessage(directory: string) {
 }
 
 /**
- * All files are ticked at first. A file that the user unticked stays so as long as it is changed, also while the list
- * of files isn't known.
+ * All files are ticked at first. A file that the user unticked stays so, also when it is gone for a while: hooks put away
+ * what isn't committed while they run.
  */
 export function useCommitSelection(
   directory: string,
@@ -43,13 +45,14 @@ export function useCommitSelection(
   reviewDirectory: string,
 ) {
   const { selections } = commitDrafts(useRuntime());
-  const nothing: CommitSelection = { files: [], reviewDirectory, checked: new Set() };
+  const nothing: CommitSelection = { files: [], known: [], reviewDirectory, checked: new Set() };
   const [selection, setSelection] = useState(() => selections.get(directory) ?? nothing);
   let current = selection;
   if (files && (selection.files !== files || selection.reviewDirectory !== reviewDirectory)) {
     const last = selection.reviewDirectory === reviewDirectory ? selection : nothing;
-    const previous = last.files.map(({ path }) => path);
-    current = { files, reviewDirectory, checked: reconcileCommitSelection(last.checked, previous, files) };
+    const unticked = last.known.filter((path) => !last.checked.has(path));
+    const known = [...new Set([...unticked, ...files.map(({ path }) => path)])];
+    current = { files, known, reviewDirectory, checked: reconcileCommitSelection(last.checked, last.known, files) };
   }
   // Set while rendering, so that no list is ever shown with the ticks of another one.
   if (current !== selection) setSelection(current);

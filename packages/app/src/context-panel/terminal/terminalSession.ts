@@ -1,4 +1,5 @@
 import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { Terminal } from "@xterm/xterm";
 import { inLanguage, subscribeLocale } from "../../i18n/translate";
@@ -8,6 +9,7 @@ import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceA
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
 import { withLeavingKey } from "../leavingKey";
+import { newTerminals } from "./newTerminals";
 import { TerminalOutputBuffer } from "./outputBuffer";
 import {
   createResizeCoalescer,
@@ -23,6 +25,8 @@ import { createTerminalContextMenu, pastedText } from "./terminalMenu";
 const RESIZE_DELAY_MS = 150;
 /** About as many lines as the output holds that waits for a hidden terminal. */
 const SCROLLBACK_LINES = 50_000;
+/** What the emulator answers by itself to a program that asks for its kind, colours, modes, cursor or focus. */
+const ANSWER = /^\u001b(?:[P\]]|\[[?>=]?[\d;]*(?:\$y|[cnRtIO]))/;
 
 declare global {
   /** The terminal on show, for tests and for help from the console. */
@@ -80,18 +84,27 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     minimumContrastRatio: 4.5,
     theme,
     linkHandler: { activate: openLink },
+    allowProposedApi: true, // for `unicode`
   });
   const fitAddon = new FitAddon();
   terminal.loadAddon(fitAddon);
+  // Emoji take two columns, as shells and editors count them.
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = "11";
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(host);
-  // Ctrl+Shift+C copies, since Ctrl+C goes to the program.
+  // Ctrl+Shift+C copies, since Ctrl+C goes to the program. On Windows, Ctrl+V pastes and Ctrl+C copies what is selected.
   terminal.attachCustomKeyEventHandler((event) => {
-    const { type, ctrlKey, shiftKey } = event;
-    if (type !== "keydown" || !ctrlKey || !shiftKey || keyCharacter(event).toLowerCase() !== "c") return true;
+    const { type, ctrlKey, shiftKey, altKey } = event;
+    if (type !== "keydown" || !ctrlKey || altKey) return true;
+    const key = keyCharacter(event).toLowerCase();
+    const isWindows = document.documentElement.dataset["ostrelPlatform"] === "win32";
+    if (isWindows && !shiftKey && key === "v") return false; // the browser pastes
+    if (key !== "c" || !(shiftKey || (isWindows && terminal.hasSelection()))) return true;
     event.preventDefault();
     // This can't fail: a page with the focus may always write to the clipboard.
     if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});
+    if (!shiftKey) terminal.clearSelection();
     return false;
   });
   const nameInput = () => {
@@ -110,6 +123,12 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   let resizeTimer: ReturnType<typeof setTimeout>;
   let sizes: ResizeObserver | undefined;
   let unsent: string[] = [];
+  /**
+   * How much is left to draw of the earlier output, with which the engine begins when a terminal is shown again. Its
+   * questions were answered long ago: another answer would arrive as typed letters.
+   */
+  let repeatedBytes = newTerminals.delete(ptyID) ? 0 : undefined;
+  let isRepeating = false;
 
   const noteBuffer = () => setPerformanceAuditValue("terminalBufferedBytes", ptyID, buffer.byteLength);
   const socket = new WebSocket(runtime.transport.wsUrl(`/pty/${encodeURIComponent(ptyID)}/connect`, { directory }));
@@ -132,10 +151,13 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
       const bytes = isShown() ? buffer.shift() : undefined;
       if (!bytes) return;
       isWriting = true;
+      isRepeating = (repeatedBytes ?? 0) > 0;
+      if (isRepeating) repeatedBytes = (repeatedBytes ?? 0) - bytes.byteLength;
       bumpPerformanceAuditCount("terminalWrites", ptyID);
       noteBuffer();
       terminal.write(bytes, () => {
         isWriting = false;
+        isRepeating = false;
         scheduleDrain();
       });
     });
@@ -211,6 +233,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   // Connection
 
   const input = terminal.onData((text) => {
+    if (isRepeating && ANSWER.test(text)) return;
     if (isOpen()) socket.send(text);
     else if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
   });
@@ -221,7 +244,9 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   };
   socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
     bumpPerformanceAuditCount("terminalSocketMessages", ptyID);
-    if (buffer.append(data).truncated) bumpPerformanceAuditCount("terminalTruncations", ptyID);
+    const { bufferedBytes, truncated } = buffer.append(data);
+    repeatedBytes ??= bufferedBytes;
+    if (truncated) bumpPerformanceAuditCount("terminalTruncations", ptyID);
     noteBuffer();
     scheduleDrain();
   };

@@ -175,7 +175,8 @@ export function handleCodeBlockAction(event: Event, states: CodeBlockStates): bo
   const state = states.get(index) ?? INITIAL;
   switch (button.getAttribute("data-code-action")) {
     case "copy":
-      void copyCode(button, code);
+      // With the last line feed a terminal would run a command as soon as it is pasted.
+      void copyCode(button, code.replace(/\n$/, ""));
       break;
     case "wrap": {
       const wrap = !state.wrap;

@@ -34,7 +34,7 @@ export function createEngineStore(client: EngineClient, options: EngineStoreOpti
 
   async function refreshFileStatus(directory: string): Promise<void> {
     const instance = records.instance(directory);
-    const files = await client.fileStatus(directory);
+    const files = await client.fileStatus(directory, true);
     if (!records.isCurrent(directory, instance)) return;
     records.box.update(() => {
       instance.fileStatus = files;

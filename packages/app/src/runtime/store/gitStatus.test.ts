@@ -65,6 +65,22 @@ test("a clock that is set back doesn't stop the reads of changed files", async (
   expect(reads()).toBe(2);
 });
 
+test("after a commit the list is read anew, though a read from before it is still running", async () => {
+  const file = { path: "a.ts", status: "modified", added: 1, removed: 0 } as const;
+  const { runtime, page } = testRuntime([
+    { get: "/file/status", reply: [file], delayMs: 2000, times: 1 },
+    { get: "/file/status", reply: [] },
+  ]);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  instance.project = { ...project, sandboxes: [] };
+  const refresh = (passive: boolean) =>
+    refreshWorkspaceFileStatus(runtime, DIRECTORY, { passive, now: page.clock.now });
+  const both = [refresh(true), refresh(false)];
+  await page.clock.advance(2000);
+  await Promise.all(both);
+  expect(instance.fileStatus).toEqual([]);
+});
+
 test("two spellings of a folder share a request, which ends when the engine doesn't answer", async () => {
   const clock = testClock();
   const engine = testEngine([{ get: "/file/status", delayMs: 600_000 }], clock);

@@ -39,19 +39,27 @@ export function gitStatusDirectory(state: EngineState, directory: string): strin
   return root ?? directory;
 }
 
-/** Reads the changed files. Calls for the same worktree share a running request. */
+/**
+ * Reads the changed files. Calls for the same worktree share a running request. A fresh list is read after that one: it
+ * may have begun before what the caller has just changed.
+ */
 export function createGitStatusRead(
   transport: EngineTransport,
   getState: () => EngineState,
 ): EngineClient["fileStatus"] {
   const share = singleFlight<string, FileStatusEntry[]>();
-  return (directory) => {
+  return (directory, isFresh = false) => {
     const root = gitStatusDirectory(getState(), directory);
     const options = { directory: root, timeoutMs: REQUEST_TIMEOUT_MS };
-    return share(normalizeWorkspacePathKey(root), async () => {
-      const files = await callEngine<FileStatusEntry[] | undefined>(transport, "/file/status", options);
-      return files ?? [];
-    });
+    let isShared = true;
+    const read = () =>
+      share(normalizeWorkspacePathKey(root), async () => {
+        isShared = false;
+        const files = await callEngine<FileStatusEntry[] | undefined>(transport, "/file/status", options);
+        return files ?? [];
+      });
+    const files = read();
+    return isFresh && isShared ? files.then(read, read) : files;
   };
 }
 
@@ -135,7 +143,7 @@ export async function refreshWorkspaceFileStatus(
   schedule.nextAt = started + REFRESH_INTERVAL_MS;
   let files: FileStatusEntry[];
   try {
-    files = await runtime.api.fileStatus(directory);
+    files = await runtime.api.fileStatus(directory, !passive);
   } catch (error) {
     store.update(() => {
       // Git has refused: its earlier list may be wrong. A time-out or the like says nothing about it, but an empty list

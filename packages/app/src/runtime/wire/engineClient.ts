@@ -105,7 +105,7 @@ interface EngineRoutes extends HistoryReads {
   resizePty(directory: string, ptyID: string, cols: number, rows: number): Promise<void>;
   deletePty(directory: string, ptyID: string): Promise<void>;
 
-  fileStatus(directory: string): Promise<FileStatusEntry[]>;
+  fileStatus(directory: string, isFresh?: boolean): Promise<FileStatusEntry[]>;
   listFiles(directory: string, path: string): Promise<FileEntry[]>;
   fileContent(directory: string, path: string): Promise<FileContent>;
   /** A second name of `fileContent`. */

@@ -436,6 +436,8 @@ test("in another width a long answer comes back at the words where the reader le
   const top = topOf(read);
   for (const width of [760, 420, 760]) {
     view.hide();
+    // A busy machine would turn the width first.
+    await frames(2);
     await page.viewport(width, 600);
     view.show();
     await expect.poll(() => view.transcript.querySelector("p") && isWhole()).toBe(true);
