@@ -4,9 +4,9 @@ import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { isWorkspaceFileChangeEvent } from "../../markdown/references/invalidation";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
-import { eventTouches } from "../../runtime/store/eventEffects";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { SearchField } from "../../ui/Field";
@@ -68,7 +68,7 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = runtime.store.subscribe(() => {
       const event = currentRuntimeEvent(runtime);
-      if (timer !== undefined || event?.directory !== directory || !eventTouches(event, "files")) return;
+      if (timer !== undefined || !isWorkspaceFileChangeEvent(event, directory, true)) return;
       timer = setTimeout(() => {
         timer = undefined;
         setChanges((count) => count + 1);

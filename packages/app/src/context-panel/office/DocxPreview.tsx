@@ -6,6 +6,7 @@ import { zoomBy } from "../viewers/zoom";
 import paperStyles from "./DocxPaper.css?inline";
 import { countLists } from "./listNumbers";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
+import { countPages } from "./pageNumbers";
 import { simplifyWord } from "./plainWord";
 import { SealedFrame } from "./SealedFrame";
 import "./office.css";
@@ -15,6 +16,8 @@ const MIN_SCALE = 0.2;
 const MAX_SCALE = 2;
 const PANE_MARGIN_PX = 24;
 const PAGE_MARGIN_PX = 16;
+/** So far tables reach beyond the text anyway. */
+const CELL_MARGIN_PX = 10;
 
 export interface DocxPreviewProps {
   readonly bytes: Uint8Array<ArrayBuffer>;
@@ -24,6 +27,26 @@ export interface DocxPreviewProps {
 export type DocumentStatus = "loading" | "ready" | "failed";
 
 const PAGE_SELECTOR = "section.docx";
+
+const OPTIONS = {
+  inWrapper: true,
+  ignoreLastRenderedPageBreak: false,
+  experimental: false,
+  renderAltChunks: false,
+};
+
+interface ParsedElement {
+  readonly children?: readonly ParsedElement[];
+  parent?: ParsedElement;
+}
+
+/** The renderer does so only outside of notes, and breaks off at a formula in one. */
+function linkParts(element: ParsedElement): void {
+  for (const part of element.children ?? []) {
+    part.parent = element;
+    linkParts(part);
+  }
+}
 
 interface RenderedDocument {
   readonly pages: DocumentFragment;
@@ -40,18 +63,30 @@ function layOutFormulas(container: HTMLElement): void {
   }
 }
 
+/** A page cuts off what is wider. In a table wider than the text, words break wherever they must, as they do in Word. */
+function fitTables(pages: readonly HTMLElement[]): void {
+  const wide = pages.flatMap((page) => {
+    const right = page.querySelector("article")?.getBoundingClientRect().right ?? 0;
+    return [...page.querySelectorAll("article > table")].filter(
+      (table) => table.getBoundingClientRect().right > right + CELL_MARGIN_PX,
+    );
+  });
+  for (const table of wide) table.classList.add("is-tight");
+}
+
 /** Pages as the document's own program last laid them out. */
 async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedDocument> {
-  const [{ renderAsync }, simple] = await Promise.all([import("docx-preview"), simplifyWord(bytes)]);
+  const [{ parseAsync, renderDocument: render }, simple] = await Promise.all([
+    import("docx-preview"),
+    simplifyWord(bytes),
+  ]);
   const container = document.createElement("div");
-  const { numberingPart } = await renderAsync(simple.buffer, container, undefined, {
-    inWrapper: true,
-    ignoreLastRenderedPageBreak: false,
-    experimental: false,
-    renderAltChunks: false,
-  });
-  if (numberingPart) countLists(container, numberingPart);
+  const parsed = await parseAsync(simple.buffer, OPTIONS);
+  for (const part of [parsed.footnotesPart, parsed.endnotesPart]) part?.notes.forEach(linkParts);
+  container.append(...(await render(parsed, OPTIONS)));
+  if (parsed.numberingPart) countLists(container, parsed.numberingPart);
   layOutFormulas(container);
+  countPages([...container.querySelectorAll(PAGE_SELECTOR)]);
   const files = new Set(container.innerHTML.match(/\bblob:[^"')&\s]+/g));
   const pages = document.createDocumentFragment();
   pages.append(...container.childNodes);
@@ -108,6 +143,7 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
     const frame = requestAnimationFrame(() => {
       const available = Math.max(0, (paper?.documentElement.clientWidth ?? 0) - PANE_MARGIN_PX);
       let shown = 1;
+      fitTables(listPages());
       for (const each of listPages()) {
         shown = pageFactor(each, available, zoom);
         each.dataset["previewScale"] = String(shown);

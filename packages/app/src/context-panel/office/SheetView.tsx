@@ -151,6 +151,7 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
         </p>
       )}
       {sheet?.lacksResults && <p className="sheet-notice">{translate("preview.xlsx.noResults")}</p>}
+      {sheet?.hasDrawings && <p className="sheet-notice">{translate("preview.xlsx.drawings")}</p>}
       {/* A workbook brings its own colours, which are made for white paper. */}
       <div key={sheets[active]?.name} className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
         {sheet ? (

@@ -64,6 +64,7 @@ const sheetOf = (
   autoFilter: undefined,
   frozenRows: 0,
   showGridLines: true,
+  hasDrawings: false,
   conditionalFormattings,
   merges: [],
 });

@@ -24,6 +24,7 @@ export async function openDeck(
   const files = await parseZipLazyMedia(bytes.slice().buffer, RECOMMENDED_ZIP_LIMITS);
   signal.throwIfAborted();
   dropForeignMedia(files);
+  plainColours(files);
   for (const contents of [files.slides, files.slideLayouts, files.slideMasters]) {
     for (const [path, text] of contents) contents.set(path, withPlainFormulas(withCommonBullets(text)));
   }
@@ -42,6 +43,30 @@ export async function openDeck(
   await viewer.renderSlide(begin);
   onSlideChange(begin);
   return viewer;
+}
+
+/** Colours of more than letters and digits. A document type could hide some. */
+const ODD_COLOUR = /(?:srgb|sys)Clr(?!(?:\s+\w+="\w*")*\s*\/?>)|<!DOCTYPE/;
+
+/** The renderer writes colours into styles as they stand in the file: there they could name a picture to fetch. */
+function plainColours(files: PptxFiles): void {
+  files.presentation = withPlainColours(files.presentation);
+  files.tableStyles = withPlainColours(files.tableStyles ?? "");
+  for (const parts of Object.values(files)) {
+    if (!(parts instanceof Map)) continue;
+    for (const [path, part] of parts) if (typeof part === "string") parts.set(path, withPlainColours(part));
+  }
+}
+
+function withPlainColours(part: string): string {
+  if (!ODD_COLOUR.test(part)) return part;
+  const root = parseXml(part);
+  for (const colour of [...all(root, "srgbClr"), ...all(root, "sysClr")]) {
+    for (const each of colour.attributes) {
+      if (/^(?:val|lastClr)$/.test(each.localName)) each.value = each.value.replace(/\W/g, "");
+    }
+  }
+  return new XMLSerializer().serializeToString(root);
 }
 
 const BULLET = /(<a:buFont [^<>]{0,300}>\s*<a:buChar [^<>]{0,100}?char=")([^"])"/g;

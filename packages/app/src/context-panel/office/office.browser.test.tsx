@@ -131,6 +131,10 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
   const row = `<w:tr><w:sdt><w:sdtContent><w:tc><w:p>${run("last")}</w:p></w:tc></w:sdtContent></w:sdt></w:tr>`;
   const document = wordDocument(
     `<w:p ${spaces}>${[...shapes, ...inline].join("")}</w:p><w:tbl><w:sdt><w:sdtContent>${row}</w:sdtContent></w:sdt></w:tbl>`,
+    {
+      "word/_rels/document.xml.rels": relations({ s: ["styles", "styles.xml"] }),
+      "word/styles.xml": `<w:styles ${WORD}><w:style><w:name w:val="Tiny"/><w:rPr><w:sz w:val="2"/></w:rPr></w:style></w:styles>`,
+    },
   );
   show("words.docx", document);
   await expect
@@ -138,6 +142,8 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
     .toBe("zerostartonetwothreefourfivesixse\u2011veneight✓(nine)tenlast");
   // Signs side by side, not one above the other.
   expect(paper()?.querySelectorAll("math :is(mn, mo) > *")).toHaveLength(0);
+  // A style is only for what refers to it.
+  expect(getComputedStyle(paper()?.querySelector("td span") ?? place).fontSize).toBe("16px");
 });
 
 test("Arabic and Hebrew paragraphs begin at the right", async () => {
@@ -169,7 +175,9 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
   const frame = '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm></p:spPr>';
   const picture = (id: string) =>
     `<p:pic><p:nvPicPr><p:cNvPr id="1" name=""/></p:nvPicPr><p:blipFill><a:blip r:link="${id}"/></p:blipFill>${frame}</p:pic>`;
-  const run = '<a:r><a:rPr><a:hlinkClick r:id="web"/></a:rPr><a:t>link</a:t></a:r>';
+  const colour = `<a:srgbClr val="000),url(${foreign}colour),linear-gradient(#000"/>`;
+  const gradient = `<a:gradFill><a:gsLst><a:gs pos="0">${colour}</a:gs><a:gs pos="100000">${colour}</a:gs></a:gsLst></a:gradFill>`;
+  const run = `<a:r><a:rPr>${gradient}<a:hlinkClick r:id="web"/></a:rPr><a:t>link</a:t></a:r>`;
   const bullet = '<a:pPr><a:buFont typeface="Wingdings"/><a:buChar char="Ø"/></a:pPr>';
   const text = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/></p:nvSpPr>${frame}<p:txBody><a:p>${bullet}${run}</a:p></p:txBody></p:sp>`;
   const formula = "<m:oMath><m:r><m:t>mc</m:t></m:r><m:sup><m:r><m:t>2</m:t></m:r></m:sup></m:oMath>";
@@ -187,7 +195,7 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
   await expect.poll(link).toBe("https://example.com/");
   expect(find(".pptx-stage")?.textContent).toContain("➢");
   expect(find(".pptx-stage")?.textContent).toContain("E=mc2");
-  expect([...place.querySelectorAll("img")].map(({ src }) => src).filter((src) => src.startsWith(foreign))).toEqual([]);
+  expect(place.innerHTML).not.toContain(foreign);
 });
 
 test("charts in a deck have their names, values and legend, and names run nothing", async () => {
@@ -553,6 +561,94 @@ test("clauses have the numbers that Word gives them, also where a page ends with
   }
   const pages = [...(paper()?.querySelectorAll("section") ?? [])];
   expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "ghijk"]);
+});
+
+test("each page of a Word file has its own number, unless the file begins to count anew", async () => {
+  const edge = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  const page = `${edge("begin")}<w:r><w:instrText> PAGE </w:instrText></w:r>${edge("separate")}<w:r><w:t>7</w:t></w:r>${edge("end")}`;
+  const total = '<w:fldSimple w:instr="NUMPAGES"/>';
+  const footer = `<w:p>${page}<w:r><w:t>/</w:t></w:r>${total}</w:p>`;
+  const showWith = (numbers: string) =>
+    show(
+      "report.docx",
+      wordDocument(
+        `<w:p><w:r><w:t>a</w:t><w:br w:type="page"/><w:t>b</w:t></w:r></w:p><w:sectPr><w:footerReference w:type="default" r:id="f"/>${numbers}</w:sectPr>`,
+        {
+          "word/_rels/document.xml.rels": relations({ f: ["footer", "footer1.xml"] }),
+          "word/footer1.xml": `<w:ftr ${WORD}>${footer}</w:ftr>`,
+        },
+      ),
+    );
+  const footers = () => [...(paper()?.querySelectorAll("footer") ?? [])].map(({ textContent }) => textContent);
+  showWith("");
+  await expect.poll(footers).toEqual(["1/2", "2/2"]);
+  showWith('<w:pgNumType w:start="5"/>');
+  await expect.poll(footers).toEqual(["7/", "7/"]);
+});
+
+test("each section has its own footer up to its last page", async () => {
+  const section = (id: string) =>
+    `<w:sectPr><w:footerReference w:type="default" r:id="${id}"/><w:pgSz w:w="3000" w:h="3000"/></w:sectPr>`;
+  const footer = (words: string) => `<w:ftr ${WORD}><w:p><w:r><w:t>${words}</w:t></w:r></w:p></w:ftr>`;
+  show(
+    "report.docx",
+    wordDocument(`<w:p><w:pPr>${section("a")}</w:pPr></w:p><w:p/>${section("b")}`, {
+      "word/_rels/document.xml.rels": relations({ a: ["footer", "footer1.xml"], b: ["footer", "footer2.xml"] }),
+      "word/footer1.xml": footer("cover"),
+      "word/footer2.xml": footer("chapter"),
+    }),
+  );
+  const footers = () => [...(paper()?.querySelectorAll("footer") ?? [])].map(({ textContent }) => textContent);
+  await expect.poll(footers).toEqual(["cover", "chapter"]);
+});
+
+test("forms keep their answers, notes their formulas, and pages have their own numbers and widths", async () => {
+  const field = (command: string, result = "", settings = "") =>
+    `<w:r><w:fldChar w:fldCharType="begin">${settings}</w:fldChar><w:instrText>${command}</w:instrText><w:fldChar w:fldCharType="separate"/>${result}<w:fldChar w:fldCharType="end"/></w:r>`;
+  const answers = [
+    '<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>',
+    '<w:checkBox><w:default w:val="0"/></w:checkBox>',
+    '<w:ddList><w:result w:val="1"/><w:listEntry w:val="red"/><w:listEntry w:val="blue"/></w:ddList>',
+  ].map((answer) => field("FORM", "", `<w:ffData>${answer}</w:ffData>`));
+  const section = (width: number) =>
+    `<w:sectPr><w:footerReference w:type="default" r:id="f"/><w:pgSz w:w="${width}" w:h="3000"/></w:sectPr>`;
+  const table = "<w:tbl><w:tr><w:tc><w:p><w:r><w:t>wide</w:t></w:r></w:p></w:tc></w:tr></w:tbl>";
+  const formula = "<m:oMath><m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup/></m:sSup></m:oMath>";
+  const note = '<w:r><w:footnoteReference w:id="5"/></w:r>';
+  show(
+    "form.docx",
+    wordDocument(`<w:p><w:pPr>${section(3000)}</w:pPr>${answers.join("")}${note}</w:p>${table}${section(6000)}`, {
+      "word/_rels/document.xml.rels": relations({ f: ["footer", "footer.xml"], n: ["footnotes", "footnotes.xml"] }),
+      "word/footer.xml": `<w:ftr ${WORD}><w:p>${field(" PAGE ", "<w:t>7</w:t>")}<w:fldSimple w:instr="NUMPAGES"/></w:p></w:ftr>`,
+      "word/footnotes.xml": `<w:footnotes ${WORD} xmlns:m="m"><w:footnote w:id="5"><w:p>${formula}</w:p></w:footnote></w:footnotes>`,
+    }),
+  );
+  const pages = () => [...(paper()?.querySelectorAll<HTMLElement>("section") ?? [])];
+  await expect.poll(() => pages().map(({ textContent }) => textContent)).toEqual(["☒☐blue1x12", "wide22"]);
+  expect(pages().map(({ style }) => style.width)).toEqual(["150pt", "300pt"]);
+});
+
+test("a table looks as its style says, and all its columns stand on the page", async () => {
+  const shade = '<w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:fill="0000FF"/></w:tcPr></w:tblStylePr>';
+  const row = `<w:tr>${"<w:tc><w:p><w:r><w:t>1,234,567.00</w:t></w:r></w:p></w:tc>".repeat(12)}</w:tr>`;
+  const settings = '<w:tblPr><w:tblStyle w:val="s"/><w:tblLook w:val="04A0"/></w:tblPr>';
+  show(
+    "table.docx",
+    wordDocument(`<w:tbl>${settings}${row}${row}</w:tbl>`, {
+      "word/_rels/document.xml.rels": relations({ s: ["styles", "styles.xml"] }),
+      "word/styles.xml": `<w:styles ${WORD}><w:style w:type="table" w:styleId="s">${shade}</w:style></w:styles>`,
+    }),
+  );
+  const lastCells = () => [...(paper()?.querySelectorAll("td:last-child") ?? [])];
+  const grounds = () => lastCells().map((cell) => getComputedStyle(cell).backgroundColor);
+  await expect.poll(grounds).toEqual(["rgb(0, 0, 255)", "rgba(0, 0, 0, 0)"]);
+  const gap = () => {
+    const [page, cell] = [paper()?.querySelector("section"), lastCells()[0]].map((each) =>
+      each?.getBoundingClientRect(),
+    );
+    return (page?.right ?? 0) - (cell?.right ?? 0);
+  };
+  await expect.poll(gap).toBeGreaterThan(0);
 });
 
 test("a document that changes is read on at the same place", async () => {

@@ -1,4 +1,5 @@
 import { strFromU8, strToU8, unzip, zipSync } from "fflate";
+import { countsPlainly, markPageNumbers } from "./pageNumbers";
 import { commonSign } from "./signs";
 import { all, attribute, child, make, numberOf, parseXml, prefixedAttribute } from "./xml";
 
@@ -13,7 +14,7 @@ const WRAPPERS: ReadonlySet<string> = new Set(
 );
 /** Elements that are dropped: deleted words, how a wrapper looks or is read aloud, a field's command. */
 const DROPPED: ReadonlySet<string> = new Set(
-  "sdtPr sdtEndPr customXmlPr smartTagPr fldData rt rubyPr accPr borderBoxPr phantPr fldChar instrText del".split(" "),
+  "sdtPr sdtEndPr customXmlPr smartTagPr fldData rt rubyPr accPr borderBoxPr phantPr instrText del".split(" "),
 );
 /** The renderer breaks off where these lack their properties. */
 const WITH_PROPERTIES: ReadonlySet<string> = new Set(["d", "bar", "groupChr"]);
@@ -63,6 +64,8 @@ function plainForm(element: Element): readonly Node[] | undefined {
     }
     case "noBreakHyphen":
       return [make(element, "t", "\u2011")];
+    case "fldChar":
+      return [make(element, "t", answerOf(element))];
     case "numStyleLink": {
       const name = prefixedAttribute(element, "val")?.value;
       const styles = all(element.ownerDocument.documentElement, "styleLink");
@@ -85,6 +88,15 @@ function plainForm(element: Element): readonly Node[] | undefined {
   }
 }
 
+/** What somebody ticked or chose in a form stands among the field's settings. */
+function answerOf(field: Element): string {
+  const [box] = all(field, "checkBox");
+  if (box) return isOn(child(box, "checked") ?? child(box, "default")) ? "☒" : "☐";
+  const [list] = all(field, "ddList");
+  const chosen = prefixedAttribute(child(list, "result") ?? child(list, "default"), "val")?.value ?? 0;
+  return prefixedAttribute(all(list, "listEntry")[Number(chosen)], "val")?.value ?? "";
+}
+
 const isContent = ({ localName, textContent }: Element) =>
   localName === "t" ? textContent !== "" : localName === "drawing" || localName === "pict";
 
@@ -101,7 +113,8 @@ function isDeletedParagraph(paragraph: Element): boolean {
  */
 function turnPages(body: Element): void {
   const blocks = [...body.children].filter(({ localName }) => localName === "p" || localName === "tbl");
-  const beginning = new Set<Element>();
+  const sections = beginSections(body, blocks);
+  const beginning = new Set(sections.keys());
   for (const [index, block] of blocks.entries()) {
     if (block.localName !== "p") continue;
     const content = all(block, "*").filter(isContent);
@@ -123,8 +136,39 @@ function turnPages(body: Element): void {
     const properties = child(paragraph, "pPr") ?? make(paragraph, "pPr");
     properties.append(make(paragraph, "pageBreakBefore"));
     paragraph.prepend(properties);
-    // Without a paragraph of its own, the page's end would have the format of the section before.
-    paragraph.before(make(paragraph, "p"));
+    // Without a paragraph of its own, the page's end would have the format of the section before. Where that ends, it
+    // should, with its footer; but in another size the renderer would turn a page too many.
+    if (!sections.get(paragraph)) paragraph.before(make(paragraph, "p"));
+  }
+}
+
+/**
+ * The first paragraphs of the sections that begin a page, which the renderer would draw on the page before, and whether
+ * that has the same size.
+ */
+function beginSections(body: Element, blocks: readonly Element[]): ReadonlyMap<Element, boolean> {
+  const sections = all(body, "sectPr").filter(({ parentElement }) => parentElement?.localName !== "sectPrChange");
+  for (const [index, section] of sections.entries()) inheritMargins(section, sections[index - 1]);
+  const beginnings = new Map<Element, boolean>();
+  for (const [index, section] of sections.entries()) {
+    const following = sections[index + 1];
+    const type = prefixedAttribute(child(following, "type"), "val")?.value;
+    const last = section.closest("p");
+    const next = last ? blocks[blocks.indexOf(last) + 1] : undefined;
+    if (!next || type === "continuous" || type === "nextColumn") continue;
+    const first = next.localName === "p" ? next : make(next, "p");
+    if (first !== next) next.before(first);
+    beginnings.set(first, child(section, "pgSz")?.isEqualNode(child(following, "pgSz") ?? null) ?? false);
+  }
+  return beginnings;
+}
+
+/** A section without a header or footer of its own has that of the section before. */
+function inheritMargins(section: Element, before: Element | undefined): void {
+  const nameOf = (element: Element) => `${element.localName} ${prefixedAttribute(element, "type")?.value}`;
+  const own = new Set([...section.children].map(nameOf));
+  for (const each of before?.children ?? []) {
+    if (/^(header|footer)Reference$/.test(each.localName) && !own.has(nameOf(each))) section.prepend(each.cloneNode());
   }
 }
 
@@ -172,17 +216,55 @@ function complete(element: Element): void {
     element.append(make(element, `${localName}Pr`));
   if ((localName === "nary" || localName === "rad") && !child(element, "e")) element.append(make(element, "e"));
   if (localName === "pic" && !(child(child(element, "blipFill"), "blip") && child(element, "spPr"))) element.remove();
+  if (localName === "tbl") applyTableStyle(element);
   if (localName === "lvlText") {
     const font = prefixedAttribute(all(element.parentElement ?? undefined, "rFonts")[0], "ascii")?.value ?? "";
     const text = prefixedAttribute(element, "val");
     if (text) text.value = text.value.replace(/./gu, (sign) => commonSign(font, sign.charCodeAt(0)) ?? sign);
   }
+  // Reports from databases refer to a style by its name. Without an id the renderer gives it to all text.
+  if (localName === "style" && !prefixedAttribute(element, "styleId"))
+    element.setAttribute("styleId", prefixedAttribute(child(element, "name"), "val")?.value ?? "-");
   if (localName === "highlight") {
     for (const each of element.attributes) each.value = HIGHLIGHTS.get(each.value) ?? each.value;
   }
   if (localName === "pPr" && isOn(child(element, "bidi"))) {
     const side = prefixedAttribute(child(element, "jc"), "val");
     if (side) side.value = MIRRORED.get(side.value) ?? side.value;
+  }
+}
+
+/**
+ * Word notes at each row and cell which part of the table's style applies, and the renderer looks only there. Other
+ * programs leave it to the reader.
+ */
+function applyTableStyle(table: Element): void {
+  const look = child(child(table, "tblPr"), "tblLook");
+  if (!look || all(table, "cnfStyle").length > 0) return;
+  const flags = Number.parseInt(prefixedAttribute(look, "val")?.value ?? "", 16);
+  const has = (name: string, flag: number) => {
+    const value = prefixedAttribute(look, name)?.value;
+    return value === undefined ? (flags & flag) > 0 : /^(1|true|on)$/.test(value);
+  };
+  const note = (element: Element, part: string) => {
+    const name = `${element.localName}Pr`;
+    if (!child(element, name)) element.prepend(make(element, name));
+    const style = make(element, "cnfStyle");
+    style.setAttribute(part, "1");
+    child(element, name)?.append(style);
+  };
+  const [hasHead, hasBands] = [has("firstRow", 0x20), !has("noHBand", 0x200)];
+  const rows = [...table.children].filter(({ localName }) => localName === "tr");
+  for (const [index, row] of rows.entries()) {
+    if (hasHead && index === 0) {
+      note(row, "firstRow");
+      continue;
+    }
+    const isOdd = index % 2 === (hasHead ? 1 : 0);
+    if (has("lastRow", 0x40) && index === rows.length - 1) note(row, "lastRow");
+    else if (hasBands) note(row, isOdd ? "oddHBand" : "evenHBand");
+    const first = child(row, "tc");
+    if (first && has("firstColumn", 0x80)) note(first, "firstColumn");
   }
 }
 
@@ -219,9 +301,13 @@ export async function simplifyWord(bytes: Uint8Array): Promise<Uint8Array<ArrayB
   const relationsOf = (name: string) => name.replace(/[^/]+$/, "_rels/$&.rels");
   const links: Element[] = [];
   let main = "";
-  for (const [name, data] of Object.entries(files)) {
+  const texts = Object.entries(files).flatMap(([name, data]) => {
     const root = SIMPLIFIED_PARTS.test(strFromU8(data.subarray(0, 1000), true)) ? read(name) : undefined;
-    if (!root) continue;
+    return root ? [{ name, root }] : [];
+  });
+  const hasPlainNumbers = texts.every(({ root }) => countsPlainly(root));
+  for (const { name, root } of texts) {
+    if (hasPlainNumbers && /^(?:hdr|ftr)$/.test(root.localName)) markPageNumbers(root);
     simplify(root);
     const body = child(root, "body");
     if (body) {

@@ -43,6 +43,8 @@ export interface SheetGrid {
   readonly showGridLines: boolean;
   /** Some formulas were never calculated: programs that only write workbooks leave that to the next one that opens them. */
   readonly lacksResults: boolean;
+  /** Charts and pictures aren't drawn. */
+  readonly hasDrawings: boolean;
 }
 
 const within = (value: number, min: number, max: number) => Math.min(max, Math.max(min, Math.round(value)));
@@ -100,6 +102,7 @@ export function extractSheetGrid(sheet: Worksheet, now = new Date()): SheetGrid 
     frozenRows: within(Math.floor(sheet.frozenRows), 0, rows),
     showGridLines: sheet.showGridLines,
     lacksResults,
+    hasDrawings: sheet.hasDrawings,
   };
 }
 

@@ -44,6 +44,8 @@ export interface Worksheet {
   readonly showGridLines: boolean;
   readonly conditionalFormattings: readonly ConditionalFormatting[];
   readonly merges: readonly string[];
+  /** Charts, pictures or shapes lie on it. */
+  readonly hasDrawings: boolean;
 }
 
 const DAYS_TO_1904 = 1462;
@@ -171,6 +173,7 @@ export function readWorksheet(name: string, text: string, limits: SheetLimits, c
         })),
       })),
     merges: all(child(root, "mergeCells"), "mergeCell").flatMap((merge) => attribute(merge, "ref") ?? []),
+    hasDrawings: child(root, "drawing") !== undefined,
   };
 }
 

@@ -1,9 +1,11 @@
-import { lazy, type ReactNode, Suspense, useCallback, useEffect, useRef, useState } from "react";
+import { lazy, type ReactNode, type RefObject, Suspense, useCallback, useEffect, useRef, useState } from "react";
 import { type MessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
 import { Markdown } from "../../markdown/Markdown";
 import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
+import { isCommandEnd } from "../../markdown/references/invalidation";
 import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWorkspaceReferenceVerifier";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
+import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { useLatest } from "../../ui/hooks";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
@@ -113,7 +115,8 @@ function useFile(props: FilePreviewBodyProps) {
   const latest = useLatest(props);
   const generation = useRef(0);
   const [shown, setShown] = useState<Shown>();
-  const edits = useEditCount(directory, relativePath, scope !== "external");
+  const restsUntil = useRef(0);
+  const edits = useEditCount(directory, relativePath, scope !== "external", restsUntil);
   const lastReadKey = useRef<string>(undefined);
   const [failure, setFailure] = useState<Failure>();
 
@@ -131,8 +134,15 @@ function useFile(props: FilePreviewBodyProps) {
     const isCurrent = () =>
       isWanted && generation.current === started && latest.current.isCurrent(wantedSelection, started);
     const readers = { engine, bridge: getDesktopBridge(), currentDirectory };
+    const startedAt = performance.now();
+    restsUntil.current = Number.POSITIVE_INFINITY;
+    const endRead = () => {
+      const now = performance.now();
+      if (generation.current === started) restsUntil.current = now + PAUSE_PER_READ * (now - startedAt);
+    };
     loadPreviewFile(wantedSelection, wanted, readers).then(
       (file) => {
+        endRead();
         if (!isCurrent()) return;
         lastReadKey.current = loadKey;
         PREVIEW_CONTENT_CACHE.set(cacheKey, file);
@@ -140,6 +150,7 @@ function useFile(props: FilePreviewBodyProps) {
         setFailure(undefined);
       },
       (error: unknown) => {
+        endRead();
         if (!isCurrent()) return;
         // A conversation may name a file that never existed: its tab is closed again.
         const isGone = isMissingOrRefusedError(error) || error instanceof UnsafePreviewPathError;
@@ -160,29 +171,38 @@ function useFile(props: FilePreviewBodyProps) {
 
 /**
  * How long after an edit the file is read again: a log may grow all the time, and a file that is replaced is gone for a
- * moment.
+ * moment. After a slow read it rests for so many times as long: prompts take the same way.
  */
 const EDITS_PAUSE_MS = 250;
+const PAUSE_PER_READ = 5;
 
 /** Counts the edits of the file while it is on show; those in quick succession count once. */
-function useEditCount(directory: string, path: string, isOfWorkspace: boolean): number {
+function useEditCount(
+  directory: string,
+  path: string,
+  isOfWorkspace: boolean,
+  restsUntil: Readonly<RefObject<number>>,
+): number {
   const runtime = useRuntime();
   const [count, setCount] = useState(0);
   useEffect(() => {
     if (!isOfWorkspace) return undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = runtime.store.subscribe(() => {
-      if (timer !== undefined || !fileEventTouchesPath(runtime, directory, path)) return;
-      timer = setTimeout(() => {
-        timer = undefined;
-        setCount((last) => last + 1);
+      const mayBeEdited =
+        fileEventTouchesPath(runtime, directory, path) || isCommandEnd(currentRuntimeEvent(runtime), directory);
+      if (timer !== undefined || !mayBeEdited) return;
+      timer = setTimeout(function count() {
+        const isResting = performance.now() < restsUntil.current;
+        timer = isResting ? setTimeout(count, EDITS_PAUSE_MS) : undefined;
+        if (!isResting) setCount((last) => last + 1);
       }, EDITS_PAUSE_MS);
     });
     return () => {
       stop();
       clearTimeout(timer);
     };
-  }, [runtime, directory, path, isOfWorkspace]);
+  }, [runtime, directory, path, isOfWorkspace, restsUntil]);
   return count;
 }
 

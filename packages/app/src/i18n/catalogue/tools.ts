@@ -205,6 +205,10 @@ export const tools = {
   "preview.pdf.zoomOut": ["缩小", "Zoom out"],
   "preview.xlsx.sheets": ["工作表", "Worksheets"],
   "preview.xlsx.truncated": ["仅显示前 {rows} 行 × {cols} 列", "Showing only the first {rows} rows × {cols} columns"],
+  "preview.xlsx.drawings": [
+    "图表和图片不在这里显示，用表格软件打开可以看到。",
+    "Charts and pictures aren't shown here. Open the file in a spreadsheet program to see them.",
+  ],
   "preview.xlsx.noResults": [
     "部分公式还没有结果，用表格软件打开后会算出。",
     "Some formulas have no result yet. Open the file in a spreadsheet program to calculate them.",

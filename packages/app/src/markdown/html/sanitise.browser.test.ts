@@ -38,6 +38,7 @@ test.each([
   // Code is found by its tags in the clean text, so they must never stand inside an attribute.
   ['<b title="<pre><code>">a</b>', '<b title="&lt;pre&gt;&lt;code&gt;">a</b>'],
   ['<button popovertarget="p">a</button><dialog open>b</dialog>', "<button>a</button>b"],
+  ['<svg><image href="file:///\\\\host\\a.png"></image></svg>', "<svg><image></image></svg>"],
 ])("%j becomes %j", (html, clean) => {
   expect(sanitizeMarkdownHtml(html)).toBe(clean);
 });

@@ -43,10 +43,11 @@ function isWindowsWorkspaceHref(href: string): boolean {
 
 function createInteractiveSanitiser(fetchesFromWeb: boolean): DOMPurify {
   const purify = createDOMPurify(window);
-  purify.addHook("uponSanitizeAttribute", (_element, event) => {
+  purify.addHook("uponSanitizeAttribute", (element, event) => {
     const name = event.attrName.toLowerCase();
     const value = event.attrValue;
-    if (name === "href" && value !== "") {
+    // Only links: a drawing fetches its pictures at once, and on Windows a path can lead to another machine.
+    if (name === "href" && value !== "" && element.localName === "a") {
       if (LOCAL_FILE_HREF.test(value) || isWindowsWorkspaceHref(value)) event.forceKeepAttr = true;
     } else if (name === "class") {
       event.attrValue = keptClasses(value);

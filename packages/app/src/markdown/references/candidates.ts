@@ -6,6 +6,9 @@ import { MAX_REFERENCE_CANDIDATES, namedFile, relativeWorkspaceReferenceCandidat
 /** Code, formulas and the part that still streams: nothing in them is a reference. */
 export const UNREFERENCED = "pre, .katex, .shiki, [data-highlighted], .markdown-progressive-tail";
 
+/** What stands alone in one of these may be a file's name, also with signs that end it in running text. */
+export const NAME_ALONE = "strong, td";
+
 /** A link, code, a path or the ending of a file. Most texts have none, and needn't be parsed. */
 const MAY_MENTION = /<(?:a|code)[ >]|[^<]\/|\\|\.[a-z\d]/i;
 
@@ -38,5 +41,6 @@ export function renderedWorkspaceReferenceCandidates(html: string, directory?: s
   for (let node = walker.nextNode(); node && found.size < MAX_REFERENCE_CANDIDATES; node = walker.nextNode()) {
     for (const mention of relativeWorkspaceReferenceCandidates(node.nodeValue ?? "", directory)) add(mention);
   }
+  for (const name of content.querySelectorAll(NAME_ALONE)) addFileLike(name.textContent);
   return [...found];
 }

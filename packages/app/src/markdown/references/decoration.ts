@@ -6,7 +6,7 @@ import {
 } from "../../thread/models/references";
 import { fileUrlToPath, resolveFileLinkUrl } from "../../util/fileLinks";
 import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
-import { UNREFERENCED } from "./candidates";
+import { NAME_ALONE, UNREFERENCED } from "./candidates";
 import { addPending, knownArtifacts, type PendingReference, type WorkspaceDecorationState } from "./decorationState";
 import {
   createLocalFileLink,
@@ -61,6 +61,7 @@ export function decorateWorkspaceReferences(input: DecorationInput): void {
     // A name in its place would hide the picture.
     if (!link.closest(UNREFERENCED) && !link.querySelector("img")) decorateLink(pass, link);
   }
+  for (const name of root.querySelectorAll<HTMLElement>(NAME_ALONE)) decorateNameAlone(pass, name);
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
@@ -203,6 +204,15 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
   if (!link.title) link.title = workspaceRelativePath(directory, path) ?? path;
   if (!link.querySelector(".workspace-path-link-icon")) fillPathLink(link, href, label);
   pass.register(link, href, label);
+}
+
+function decorateNameAlone(pass: DecorationPass, name: HTMLElement): void {
+  const inner = "a, button, code, img, strong, [data-file-reference]";
+  if (name.closest(`a, button, [data-file-reference], ${UNREFERENCED}`) || name.querySelector(inner)) return;
+  const label = name.textContent.trim();
+  const mention = namedFile(label, pass.directory);
+  const entry = pass.pathOf(mention) && textEntry(pass, label, mention, 0, label.length);
+  if (entry) name.replaceChildren(entry.element);
 }
 
 function decorateText(pass: DecorationPass, text: Text): void {

@@ -14,6 +14,19 @@ function eventPart(event: EngineEvent): Record<string, unknown> | undefined {
   return event.payload.type === "message.part.updated" ? asPlainRecord(event.payload.properties?.["part"]) : undefined;
 }
 
+/** The tool whose call has just ended. */
+function endedTool(event: EngineEvent): string | undefined {
+  const part = eventPart(event);
+  const status = asPlainRecord(part?.["state"])?.["status"];
+  const hasEnded = part?.["type"] === "tool" && (status === "completed" || status === "error");
+  return hasEnded ? normalizeToolName(part["tool"]) : undefined;
+}
+
+/** A command may have written any file, and not every engine tells which. */
+export function isCommandEnd(event: EngineEvent | undefined, directory: string): boolean {
+  return event?.directory === directory && endedTool(event) === "bash";
+}
+
 export function isWorkspaceFileChangeEvent(
   event: EngineEvent | undefined,
   directory: string,
@@ -21,11 +34,7 @@ export function isWorkspaceFileChangeEvent(
 ): boolean {
   if (!event) return !historyReadInProgress;
   if (event.directory !== directory) return false;
-  if (eventTouches(event, "files")) return true;
-  const part = eventPart(event);
-  if (part?.["type"] !== "tool" || typeof part["tool"] !== "string") return false;
-  const status = asPlainRecord(part["state"])?.["status"];
-  return WRITING_TOOLS.has(normalizeToolName(part["tool"])) && (status === "completed" || status === "error");
+  return eventTouches(event, "files") || WRITING_TOOLS.has(endedTool(event) ?? "");
 }
 
 export interface ReferenceInvalidation {
