@@ -138,7 +138,7 @@ test("long code starts collapsed; copy says so for a moment", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   copy.click();
   await vi.advanceTimersByTimeAsync(1499);
-  expect([copy.textContent, write.mock.calls]).toEqual(["Copied", [["x\n".repeat(28)]]]);
+  expect([copy.textContent, write.mock.calls]).toEqual(["Copied", [["x\n".repeat(28).trimEnd()]]]);
   await vi.advanceTimersByTimeAsync(1);
   expect(copy.textContent).toBe("Copy");
   write.mockRejectedValue(new Error("no permission"));
@@ -444,6 +444,25 @@ test("only a file that exists becomes a link, and it stays clickable while a new
   link().focus();
   await userEvent.keyboard("{Enter}");
   expect(opened.length).toBe(3);
+});
+
+test("a file's name that stands alone in bold or in a cell may hold any sign", async () => {
+  const files = { "报告（终稿）.docx": "/work/报告（终稿）.docx", "a (1).pdf": "/work/a (1).pdf" };
+  flushSync(() =>
+    root.render(
+      <WorkspaceReferenceVerifierContext value={verifierOf(files)}>
+        <Markdown
+          text={"**报告（终稿）.docx**: done, **see a (1).pdf**\n\n| File |\n|---|\n| **a (1).pdf** |"}
+          workspaceDirectory="/work"
+          onWorkspacePreview={() => {}}
+        />
+      </WorkspaceReferenceVerifierContext>,
+    ),
+  );
+  const paths = () =>
+    [...host.querySelectorAll<HTMLElement>("[data-workspace-path]")].map((link) => link.dataset["workspacePath"]);
+  await expect.poll(paths).toEqual(Object.values(files));
+  expect(host.querySelector("td strong")?.textContent).toContain("a (1).pdf");
 });
 
 test("a link to a file with a Chinese name shows that name, and its icon stands in the line", async () => {

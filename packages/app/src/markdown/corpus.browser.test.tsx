@@ -1,7 +1,6 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";
-import { withoutOpenMarks } from "./html/openMarks";
 import { renderMarkdown } from "./html/render";
 import { sanitizeMarkdownHtml } from "./html/sanitise";
 import { buildSectionHtml } from "./html/sectionHtml";
@@ -252,7 +251,7 @@ test.each([
     end = Math.min(text.length, end + 1 + Math.floor(random() * 300));
     const view = { text: text.slice(0, end), streaming: end < text.length, inert: false, preserveStructure: true };
     flushSync(() => root.render(<RichMarkdownSection {...view} textKey="part" />));
-    expected.innerHTML = renderMarkdown(view.streaming ? withoutOpenMarks(view.text) : text);
+    expected.innerHTML = view.streaming ? createStreamingRenderer()(view.text) : renderMarkdown(text);
     expect(outline(host), `at ${end}`).toEqual(outline(expected));
   }
   root.unmount();

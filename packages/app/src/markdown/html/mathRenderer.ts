@@ -70,6 +70,8 @@ export function createMathMarkdownRenderer(typeset: Typesetter): MathRenderer {
 }
 
 const TYPESETTING = { throwOnError: false, strict: false, errorColor: "var(--danger)" } as const;
+/** Money in a formula, as in `2 \times $50`, would end it. */
+const AMOUNT_SIGN = /(?<!\\)\$(?=\d)/g;
 const FONT_PREFIX = "KaTeX";
 const FONT_WAIT_MS = 2000;
 
@@ -95,8 +97,10 @@ async function load(): Promise<MathRenderer> {
   await loadFonts();
   globalThis.document?.addEventListener("copy", copyFormulas);
   renderer = createMathMarkdownRenderer((text, displayMode) => {
+    const render = (tex: string) => katex.renderToString(tex, { ...TYPESETTING, displayMode });
     try {
-      return katex.renderToString(text, { ...TYPESETTING, displayMode });
+      const html = render(text);
+      return html.includes("katex-error") ? render(text.replace(AMOUNT_SIGN, "\\$")) : html;
     } catch {
       // Not an error in the formula but in the typesetter: the source can still be read.
       return `<code>${escapeHtmlMarkup(text)}</code>`;

@@ -31,6 +31,13 @@ const isSpace = (character: string) => /^\s$/.test(character);
 /** "$n$th" and "$x$s" go on behind the formula; "$HOME/$PATH" and "$5-$10" have none. */
 const GOES_ON = /^(?!(?:st|nd|rd|ths?|e?s)(?!\w))\w/;
 const LONGEST_ENDING = 4;
+/** Between two units, as in "Price ($) | Total ($)" and "($/h) to ($/h)". */
+const BETWEEN_BRACKETS = /^[^(（]*[)）].*[(（][^)）]*$/;
+/**
+ * The same with blanks around the signs: "Revenue in $ | Cost in $", "$ 5 and $ 6", "5 $ and 6 $". "$ AB = AC $" and
+ * "$ 10 km $" are formulas.
+ */
+const BETWEEN_AMOUNTS = /^\s+(?:\|\s|\d.*\$\s\d|\p{L}{2,}\s+(?:\p{L}{2}|\d))|\s\|\s+\$/u;
 
 function matchDollarMath(text: string, start: number): MathSpan | Resume | undefined {
   const displayMode = text.startsWith("$$", start);
@@ -45,7 +52,9 @@ function matchDollarMath(text: string, start: number): MathSpan | Resume | undef
   const isLoose = isSpace(text.charAt(close - 1));
   const isOther = displayMode
     ? isLoose && !isSpace(text.charAt(after)) && nextUnescaped(text, delimiter, after, limit) !== undefined
-    : isLoose !== isSpace(text.charAt(open)) || GOES_ON.test(text.slice(after, after + LONGEST_ENDING));
+    : isLoose !== isSpace(text.charAt(open)) ||
+      GOES_ON.test(text.slice(after, after + LONGEST_ENDING)) ||
+      (isLoose ? BETWEEN_AMOUNTS.test(text.slice(open, after + 2)) : BETWEEN_BRACKETS.test(text.slice(open, close)));
   if (isOther) return { resumeAt: close };
   return makeSpan(text, start, after, delimiter.length, displayMode);
 }

@@ -1,6 +1,7 @@
 import type { Token } from "marked";
 import { childTokens } from "./displayMath";
 import { lastWordBlock } from "./htmlTags";
+import { lexOpenWords } from "./openWords";
 import { plainMarkdownParser } from "./render";
 import { sanitizeMarkdownHtml } from "./sanitise";
 
@@ -39,8 +40,8 @@ export function growOpenLine(line: OpenLine, source: string): GrownLine | undefi
   const words = source.slice(line.source.length);
   if (FAR_REACHING.test(words) || TASK.test(words) || !HAS_WORDS.test(words)) return undefined;
   if (!source.startsWith(line.source)) return undefined;
-  const { Lexer, Parser, defaults } = plainMarkdownParser;
-  const tokens = Lexer.lexInline(words.trimEnd(), defaults);
+  const { Parser, defaults } = plainMarkdownParser;
+  const tokens = lexOpenWords(words);
   const html = sanitizeMarkdownHtml(Parser.parseInline(tokens, defaults));
   return { html: line.before + html + line.behind, tokens };
 }

@@ -5,8 +5,8 @@ import { closesFence, type Fence, openingFence } from "../sections/lines";
  * make the answer jump when the rest arrives. So the end of a growing text waits, and a link shows its words alone.
  */
 
-/** Half a closing fence, table rule, underline or heading; "* **" is a rule until the item has words. */
-const MARKS_ALONE = /^[-=|:`~*_+#> \t]+$/;
+/** Half a closing fence, table rule, underline or heading; "* **" is a rule until the item has words, and "4" a text. */
+const MARKS_ALONE = /^(?=.)(?:[ \t>]*\d{1,9}[.)]?)?[-=|:`~*_+#> \t]*$/;
 /** A definition, or what may become one. Notes, `[^1]`, are text. */
 const OPEN_DEFINITION = /^ {0,3}\[(?!\^)[^\]]*(?:\]$|\]:|$)/;
 const OPEN_TAG =
@@ -15,9 +15,20 @@ const OPEN_TAG =
 const MAX_OPEN_CHARS = 4096;
 
 export function withoutOpenMarks(text: string): string {
-  const shown = withoutOpenLine(text);
-  return endsInMarksAlone(shown) ? shown.slice(0, shown.lastIndexOf("\n") + 1) : shown;
+  const line = withoutOpenLine(text);
+  const shown = endsInMarksAlone(line) ? line.slice(0, line.lastIndexOf("\n") + 1) : line;
+  const start = startOfTableHead(shown);
+  return start === undefined || isInFence(text) ? shown : shown.slice(0, start);
 }
+
+/** Only the line below a table's first one makes it a table. */
+function startOfTableHead(text: string): number | undefined {
+  const start = text.lastIndexOf("\n", text.length - 2) + 1;
+  const above = text.slice(text.lastIndexOf("\n", start - 2) + 1, start);
+  return isRow(text.slice(start)) && !isRow(above) ? start : undefined;
+}
+
+const isRow = (line: string) => /^[ \t]*\|/.test(line);
 
 export function endsInMarksAlone(text: string): boolean {
   return MARKS_ALONE.test(text.slice(text.lastIndexOf("\n") + 1));

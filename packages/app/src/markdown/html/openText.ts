@@ -26,7 +26,8 @@ const CODE = /^[^`~\r]*$/;
 const SPACE_AT_END = { words: / *$/, code: /\n?$/ };
 /** Behind these, letters make an address or an escape. */
 const NEEDS_LEXER = /[\\.]$/;
-const HAS_WORDS = /\p{L}[^\n]*$/u;
+/** Marks at the end aren't shown before it is known what they are. */
+const HAS_WORDS = /\p{L}(?:[^\n]*[^\n*` ])? *$/u;
 /** Longer code is cut into pieces of lines. */
 const MAX_CODE_CHARS = 2048;
 

@@ -5,6 +5,7 @@ import { splitBareDisplayMathBlocks } from "./math";
 import { findOpenLine, growOpenLine, type OpenLine } from "./openLine";
 import { withoutOpenMarks } from "./openMarks";
 import { continueOpenText, findOpenText, type OpenText } from "./openText";
+import { closeLastWords } from "./openWords";
 import { plainMarkdownParser, renderSectionsHtml } from "./render";
 import { sanitizeMarkdownHtml } from "./sanitise";
 
@@ -49,6 +50,7 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
     const beginning = mayRemember && text.startsWith(remembered.seen) ? remembered : NO_BEGINNING;
     const rest = text.slice(beginning.source.length);
     const tokens = plainMarkdownParser.lexer(beginning.head + rest);
+    if (mayRemember) closeLastWords(tokens.at(-1));
     const holdsHtml =
       beginning.holdsHtml ||
       tokens.some((token) => token.type === "text" || (token.raw.includes("<") && holdsToken(token, HTML)));

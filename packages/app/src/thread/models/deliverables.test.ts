@@ -30,6 +30,14 @@ test("an answer hands over files where it says so", () => {
 Saved \`\`a \` [x](in-code.pdf)\`\` and \` [y](after-tick.pdf "Title")
 I could not download [that](b.pdf)
 已生成 [数据](<sandbox:/w/a b.json>)、[site](https://host.test/c.pdf)
+**已生成以下文件：**
+
+1. [合同](合同.docx)：共四章
+- [说明](说明.pdf) 未能生成
+另见 [模板](模板.docx)
+- [附件](附件.docx)
+已根据以下资料生成报告：
+- [资料](资料.pdf)
 已保存 [[新] 报表 (1).xlsx](账簿/[新] 报表 (1).xlsx "表")和[图](图(2).png)
 \`\`\`
 exported [x](in-fence.pdf)
@@ -39,6 +47,7 @@ exported [x](in-fence.pdf)
     "out/report.docx",
     "after-tick.pdf",
     "sandbox:/w/a b.json",
+    "合同.docx",
     "账簿/[新] 报表 (1).xlsx",
     "图(2).png",
   ]);

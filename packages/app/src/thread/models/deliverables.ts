@@ -96,6 +96,9 @@ const NEGATED_CLAIM = new RegExp(
     "\\b(?:not|should|could|will|can)\\b[^.]{0,20}\\b(?:export|save|generate|create|download)\\b",
   "i",
 );
+/** "已根据以下资料生成报告：" lists what was read, not what was made. */
+const SOURCES = /(?:根据|基于|参考了?)(?:以下|下列)|\bfrom (?:the following|these)\b/i;
+const LIST_ENTRY = /^ {0,3}(?:[-*+] |\d+[.)] |\|)/;
 /** No piece reads on into the next link: a line of links that never close would take quadratic time. */
 const MARKDOWN_LINK =
   /(?<!!)\[(?:[^[\]]|\[[^[\]]*\])*\]\(\s*(?:<([^<>]*)>|(?!\s)((?:(?!\]\()(?:[^()<>]|\([^()]*\))){1,4096}\.\w+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
@@ -105,6 +108,8 @@ export function findDeliveryLinks(text: string): string[] {
   const targets = new Set<string>();
   if (!text.includes("](")) return [];
   let fence: string | undefined;
+  /** "已生成以下文件：" speaks for the list or table below it. */
+  let isListed = false;
   for (const line of text.split(/\r\n|\r|\n/)) {
     const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1];
     if (mark) {
@@ -114,7 +119,10 @@ export function findDeliveryLinks(text: string): string[] {
     }
     if (fence || /^(?: {4}|\t)/.test(line)) continue;
     const words = removeCodeSpans(line);
-    if (!CLAIM.test(words) || NEGATED_CLAIM.test(words)) continue;
+    const isClaim = CLAIM.test(words) && !NEGATED_CLAIM.test(words);
+    const isEntry = LIST_ENTRY.test(words);
+    if (!isEntry && words.trim() !== "") isListed = isClaim && !SOURCES.test(words) && /[:：]\**\s*$/.test(words);
+    if (!isClaim && !(isEntry && isListed && !NEGATED_CLAIM.test(words))) continue;
     for (const [, bracketed, plain] of words.matchAll(MARKDOWN_LINK)) {
       const target = bracketed ?? plain ?? "";
       if (isDeliverableTarget(target)) targets.add(target);

@@ -25,6 +25,8 @@ const BETWEEN_DIGITS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g;
  */
 const OPENS_NOTHING =
   /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=\b(?:[a-z]?\d+|[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
+/** A blank to fill in: 甲方：______，乙方：______。 */
+const BLANK = /_+(?<=_{3})(?![\p{L}\p{N}_*`])/uy;
 /** *明、*芳 */
 const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 
@@ -73,6 +75,8 @@ export class StuckTextTokenizer extends Tokenizer {
   }
 
   override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
+    BLANK.lastIndex = masked.length - source.length;
+    if (BLANK.test(masked)) return undefined;
     const isInWord = source.startsWith("_") && /\w/.test(before);
     if (isInWord || !OPENING_MARK.test(source)) return super.emStrong(source, masked, before);
     OPENS_NOTHING.lastIndex = masked.length - source.length;
