@@ -1,3 +1,5 @@
+import { withAddresses, withFiles } from "../util/pictures";
+
 /** A table of the browser's database, for what is too large for the key-value storage. All windows share it. */
 export interface DatabaseTable {
   read(key: string): Promise<unknown>;
@@ -47,9 +49,9 @@ export function openTable(name: string, table: string): DatabaseTable {
     });
   };
   return {
-    read: (key) => use<unknown>("readonly", (store) => store.get(key)),
+    read: async (key) => withAddresses(await use<unknown>("readonly", (store) => store.get(key))),
     write: async (key, value) => {
-      await use("readwrite", (store) => store.put(value, key));
+      await use("readwrite", (store) => store.put(withFiles(value), key));
     },
     remove: (key) => use("readwrite", (store) => store.delete(key)),
     keys: async () => (await use("readonly", (store) => store.getAllKeys())).map(String),

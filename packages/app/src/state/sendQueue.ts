@@ -332,7 +332,7 @@ export function createSendQueueStore({
         directory,
         sessionID,
         text,
-        request: withoutMessageID(structuredClone(request)),
+        request: withoutMessageID({ ...request, parts: request.parts.map((part) => ({ ...part })) }),
         ...(knowledge && { knowledge: structuredClone(knowledge) }),
         createdAt,
         state: "queued",

@@ -137,7 +137,9 @@ export function writeSendQueue(storage: KeyValueStorage, key: string, { entries,
 // Heavy requests
 
 export function isHeavyRequest(text: string, request: PromptRequest): boolean {
-  return text.length + JSON.stringify(request).length > HEAVY_REQUEST_CHARS;
+  // A picture is heavy by itself: its megabytes needn't become JSON to be counted.
+  const hasPicture = request.parts.some((part) => part.type === "file" && part.url.length > HEAVY_REQUEST_CHARS);
+  return hasPicture || text.length + JSON.stringify(request).length > HEAVY_REQUEST_CHARS;
 }
 
 /** Gives an entry its text and request back. What the table has lost, the user has to add again. */

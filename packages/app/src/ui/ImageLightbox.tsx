@@ -3,6 +3,7 @@ import { useRef } from "react";
 import { createPortal } from "react-dom";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
+import { shownAddress } from "../util/pictures";
 import { Button } from "./Button";
 import "./ImageLightbox.css";
 import { useFocusTrap } from "./layers";
@@ -36,7 +37,7 @@ export function ImageLightbox({ src, name, onClose }: ImageLightboxProps) {
         <Button ref={closeRef} icon size="l" aria-label={translate("message.imagePreviewClose")} onClick={onClose}>
           <X className="i" />
         </Button>
-        <img src={src} alt={label} />
+        <img src={shownAddress(src)} alt={label} />
         <p>{label}</p>
       </div>
     </div>,

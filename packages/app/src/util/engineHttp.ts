@@ -2,6 +2,7 @@
 import { systemTimers, type Timers, waitWithAbort, withTimeout } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
+import { jsonBody } from "./pictures";
 
 /** What a request needs of the runtime's transport, which adds the login. */
 export interface RequestTransport {
@@ -34,7 +35,7 @@ export function engineRequest(
   return transport.fetch(transport.baseUrl + path, {
     method,
     headers,
-    ...(body !== undefined && { body: JSON.stringify(body) }),
+    ...(body !== undefined && { body: jsonBody(body) }),
     ...(signal && { signal }),
   });
 }

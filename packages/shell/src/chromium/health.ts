@@ -3,6 +3,8 @@ import type { Session } from "./browser";
 import type { Emitter } from "./emitter";
 
 const CHECK_MS = 5000;
+/** As long as Chromium itself waits, and so Electron: a busy page or machine isn't hung. */
+const PATIENCE_MS = 15_000;
 
 /**
  * Asks a page for a sign of life again and again. Emits "hung" when it gives none, and "responsive" when it does again.
@@ -34,7 +36,7 @@ export async function watchHealth(session: Session, events: Emitter<PageEvents>)
     const late = setTimeout(() => {
       hung = running && !crashed && !asking;
       if (hung) events.emit("hung");
-    }, CHECK_MS);
+    }, PATIENCE_MS);
     // Rejects when the page has gone or navigated meanwhile: either way it isn't hung.
     await session.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
     clearTimeout(late);

@@ -85,7 +85,7 @@ const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
 const NO_ATTACHMENTS: readonly ComposerAttachment[] = Object.freeze([]);
 
 /** The stored files of drafts, for those that `attachmentDrafts` has dropped or that an earlier page has left. */
-const draftFiles = createDraftFiles(windowDrafts.isFileNamed);
+export const draftFiles = createDraftFiles(windowDrafts.isFileNamed);
 
 /** Attachments of the draft that are in memory. */
 export function getDraftAttachments(directory: string, sessionID: string): readonly ComposerAttachment[] {

@@ -17,6 +17,11 @@ export interface DraftFiles {
  * is known to its own window alone.
  */
 const LEFTOVER_MS = 7 * 24 * 60 * 60 * 1000;
+/**
+ * The browser removes a file at once, but writes to the disk only seconds later that no draft names it: if the
+ * application is killed in between, the old draft comes back and needs its files.
+ */
+const KEPT_MS = 10_000;
 /** Most ids begin with the time. */
 const isLeftover = (id: string) => !(Number.parseInt(id, 10) > Date.now() - LEFTOVER_MS);
 /** Older keys begin with the conversation. */
@@ -25,6 +30,7 @@ const idOf = (key: string) => key.slice(key.lastIndexOf("\n") + 1);
 export function createDraftFiles(
   isNamed: (id: string) => boolean,
   table: DatabaseTable = openTable("ostrel.draft-files.v1", "drafts"),
+  keptMs = KEPT_MS,
 ): DraftFiles {
   const removeUnnamed = async (isGone: (id: string) => boolean) => {
     for (const key of await table.keys()) if (isGone(idOf(key)) && !isNamed(idOf(key))) await table.remove(key);
@@ -42,7 +48,8 @@ export function createDraftFiles(
     },
     settle(added, removed) {
       for (const file of added) if (isNamed(file.id)) table.write(file.id, file).catch(() => {});
-      if (removed.length > 0) removeUnnamed((id) => removed.includes(id)).catch(() => {});
+      const remove = () => removeUnnamed((id) => removed.includes(id)).catch(() => {});
+      if (removed.length > 0) setTimeout(remove, keptMs);
     },
   };
 }

@@ -1,7 +1,7 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { createPageClaims, type PageClaims, RELOAD_MS } from "../../state/pageClaims";
 import { onStorageChange, type PageStorage, pageStorage, windowStorage } from "../../util/storage";
-import { COMPOSER_DRAFT_PREFIX } from "../rules/preferences";
+import { COMPOSER_DRAFT_PREFIX, UNSENT_PROMPTS_PREFIX } from "../rules/preferences";
 
 /** Words, and the ids of the files that belong to them. */
 interface Draft {
@@ -28,12 +28,14 @@ export interface WindowDrafts {
   show(conversation: string, onWindowEnd: () => void): () => void;
   /** Removes all but those that other windows show. Returns the ids of their files. */
   forget(conversation: string): readonly string[];
+  /** By a draft, or by a prompt that has left it and isn't in the send queue yet. */
   isFileNamed(id: string): boolean;
 }
 
 const NAME_KEY = "ostrel.window.v1";
 /** Tells for each window which conversation it shows. */
 const SHOWN_PREFIX = "ostrel.shownDraft.v1.";
+const NAMING_KEY = new RegExp(`${COMPOSER_DRAFT_PREFIX}|${UNSENT_PROMPTS_PREFIX}`);
 const NO_DRAFT: Draft = { text: "", files: [] };
 const isEmpty = ({ text, files }: Draft) => text === "" && files.length === 0;
 
@@ -142,7 +144,7 @@ export function createWindowDrafts(
     },
     isFileNamed: (id) =>
       [shared, own].some((storage) =>
-        storage.keys().some((key) => key.includes(COMPOSER_DRAFT_PREFIX) && storage.read(key)?.includes(id)),
+        storage.keys().some((key) => NAMING_KEY.test(key) && storage.read(key)?.includes(id)),
       ),
   };
   shared.keys().forEach(awaitEnd);

@@ -6,6 +6,7 @@ import { attachmentTypeLabel, type ComposerAttachment } from "../../thread/model
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { resolveDocumentFileKind } from "../../util/fileKinds";
+import { shownAddress } from "../../util/pictures";
 import "./AttachmentStrip.css";
 import { isFileMenuOpenAction, openLocalAttachmentFile, showLocalFileContextMenu } from "./localAttachments";
 
@@ -74,7 +75,7 @@ function Attachment(props: FileCardProps) {
   if (!previewUrl || isBroken) return <FileCard {...props} />;
   return (
     <div className="attachment-image">
-      <img src={previewUrl} alt={name} title={name} onError={() => setIsBroken(true)} />
+      <img src={shownAddress(previewUrl)} alt={name} title={name} onError={() => setIsBroken(true)} />
       <RemoveButton name={name} onRemove={props.onRemove} />
     </div>
   );

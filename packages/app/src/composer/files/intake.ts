@@ -8,6 +8,7 @@ import {
 import { pastedImageFileName } from "../../thread/models/outputs/sourceFiles";
 import { getDesktopBridge } from "../../util/bridge";
 import { filePathToFileUrl } from "../../util/fileLinks";
+import { readPicture } from "../../util/pictures";
 import type { ComposerCore, FileIntake } from "../composerCore";
 import type { ComposerNotice } from "../composerModel";
 import { addWorkspaceFileAttachment, type WorkspaceFileDragRecord } from "./workspaceFiles";
@@ -54,15 +55,6 @@ export function readPastedFiles(data: DataTransfer): readonly File[] {
   return isPictureOfText ? [] : files;
 }
 
-function readAsDataURL(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => (typeof reader.result === "string" ? resolve(reader.result) : reject(reader.error));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
-}
-
 function resolveOnHost(file: File) {
   const { resolveLocalAttachment, resolveLocalDocFile } = getDesktopBridge() ?? {};
   return (resolveLocalAttachment ?? resolveLocalDocFile)?.(file);
@@ -79,7 +71,7 @@ async function readImage(file: File, now: number, pastePosition: number | undefi
       granted?.name ??
       pastedImageFileName({ name: undefined, mime: file.type, createdAt: now, ordinal: pastePosition });
   }
-  const url = await readAsDataURL(file);
+  const url = await readPicture(file);
   return { id: createAttachmentID(now), name, mime: file.type, url, previewUrl: url, size: file.size };
 }
 

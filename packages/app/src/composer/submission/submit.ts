@@ -137,7 +137,7 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
       reads.flatMap(({ added }) => added),
     ),
   );
-  const forget = unsentPrompts.keep(directory, sessionID, text, files);
+  const forget = unsentPrompts.keep(directory, sessionID, text, attachments, files);
   // Only a window that shows the project may ask for its knowledge, and the user may leave before the prompt can go.
   const bound =
     sessionID === "" || selection || kind.engineCommand ? undefined : settleKnowledge(core, submission, sessionID);

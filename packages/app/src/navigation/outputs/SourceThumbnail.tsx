@@ -4,6 +4,7 @@ import { translate } from "../../i18n/translate";
 import { inlineImageDataUrl, type SessionSourceFile } from "../../thread/models/outputs/sourceFiles";
 import { useIsVisible } from "../../ui/hooks";
 import { getDesktopBridge } from "../../util/bridge";
+import { shownAddress } from "../../util/pictures";
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const MAX_BASE64_CHARS = Math.ceil(MAX_BYTES / 3) * 4;
@@ -59,7 +60,7 @@ export function SourceThumbnail({ file, sessionID, inspection, children }: Sourc
     <span ref={rootRef} className="output-thumbnail">
       {url !== undefined && url !== broken ? (
         <img
-          src={url}
+          src={shownAddress(url)}
           alt={translate("wb.thumbnail", { name })}
           width={24}
           height={24}

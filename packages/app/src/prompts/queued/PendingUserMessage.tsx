@@ -10,6 +10,7 @@ import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { ImageLightbox } from "../../ui/ImageLightbox";
 import { Spinner } from "../../ui/StateMark";
+import { shownAddress } from "../../util/pictures";
 import { KnowledgeNote } from "./KnowledgeNote";
 import { QueuedMessageActions } from "./QueuedMessageActions";
 import { type PendingImage, type PendingItem, pendingQueuedMessageContent } from "./queuedMessages";
@@ -141,7 +142,7 @@ function Images({ images }: { readonly images: readonly PendingImage[] }) {
             aria-label={translate("message.imagePreview", { name })}
             onClick={() => setPreview(image)}
           >
-            <img src={image.url} alt={name} />
+            <img src={shownAddress(image.url)} alt={name} />
           </button>
         );
       })}

@@ -4,6 +4,7 @@ import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowOwner
 import { toolFields } from "../../thread/models/records";
 import { findErrorMessage, readPublicErrorMetadata } from "../../util/engineErrors";
 import { FILE_EXTENSIONS } from "../../util/fileKinds";
+import { addressMark } from "../../util/pictures";
 
 /**
  * Changes with whatever is shown outside the part's own text. Of the text it holds only whether it is blank, so
@@ -23,7 +24,7 @@ export function partChangeFingerprint(part: MessagePart): string {
     isText || part.type === "reasoning" ? /\S/.test(part.text) : undefined,
     isText ? part.synthetic === true : undefined,
     isText ? part.ignored === true : undefined,
-    part.type === "file" ? [part.filename, part.mime, part.url, part.source] : undefined,
+    part.type === "file" ? [part.filename, part.mime, addressMark(part.url), part.source] : undefined,
     part.type === "patch" ? part.files : undefined,
     tool && [ownTime?.["start"], ownTime?.["end"]],
     tool?.status,

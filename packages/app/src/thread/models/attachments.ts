@@ -4,6 +4,7 @@ import { translate } from "../../i18n/translate";
 import { mimeTypeForFileName, plainMimeType } from "../../util/fileKinds";
 import { filePathToFileUrl, fileUrlToPath, isAbsoluteLocalPath } from "../../util/fileLinks";
 import { absolutePathFlavor, fileExtension } from "../../util/paths";
+import { addressMark } from "../../util/pictures";
 import { textField } from "./records";
 import { parseSpecAction } from "./specAction";
 
@@ -289,7 +290,7 @@ function pathIdentity(path: string): string {
 
 function attachmentIdentity({ path, mime, name, size = 0, url }: ComposerAttachment): string {
   if (path) return `path:${pathIdentity(path)}`;
-  return `inline:${[mime, name, size, url.length, url.slice(-96)].join("\0")}`;
+  return `inline:${[mime, name, size, addressMark(url)].join("\0")}`;
 }
 
 /** Adds what isn't there yet. */

@@ -3,6 +3,7 @@ import type { MessageInfo, MessagePart, ToolPart } from "@ostrel/protocol/engine
 import type { PlainRecord } from "@ostrel/protocol/records";
 import { fnv1aToken } from "../../../util/hash";
 import { directorySessionKey } from "../../../util/ids";
+import { addressMark } from "../../../util/pictures";
 import { listMessageAttachments } from "../attachments";
 import { findDeliveryLinks, findDeliveryPathLines } from "../deliverables";
 import {
@@ -108,7 +109,7 @@ export function sessionOutputPartSignature(part: MessagePart): string | undefine
 function partSignature(part: MessagePart): unknown[] | undefined {
   switch (part.type) {
     case "file":
-      return [part.id, "file", part.filename, part.mime, part.url, part.source];
+      return [part.id, "file", part.filename, part.mime, addressMark(part.url), part.source];
     case "patch":
       return [part.id, "patch", part.files];
     case "tool":

@@ -2,6 +2,7 @@ import type { MessageInfo } from "@ostrel/protocol/engine";
 import { translate } from "../../../i18n/translate";
 import { plainMimeType } from "../../../util/fileKinds";
 import { pathBaseName } from "../../../util/paths";
+import { addressMark } from "../../../util/pictures";
 import { compareText } from "../../../util/text";
 import { imageAttachmentsOfParts, listMessageAttachments, MAX_INLINE_IMAGE_BYTES } from "../attachments";
 import { isOwnPart, type PartsByMessage, partsOf } from "../records";
@@ -45,7 +46,7 @@ export function collectSessionSourceFiles(
       const { id, path, url, mime } = image;
       const given = { name: image.name, path, mime, createdAt: origin.createdAt };
       const baseName = screenshotDisplayName(given);
-      const key = [path, url, image.name, mime, "image"];
+      const key = [path, addressMark(url), image.name, mime, "image"];
       if (files.has(JSON.stringify(key))) continue;
       const ordinal = (imageCounts.get(baseName) ?? 0) + 1;
       imageCounts.set(baseName, ordinal);

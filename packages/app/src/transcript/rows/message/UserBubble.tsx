@@ -15,6 +15,7 @@ import { DocumentFileIcon } from "../../../ui/DocumentFileIcon";
 import { ImageLightbox } from "../../../ui/ImageLightbox";
 import { MessageTime } from "../../../ui/MessageTime";
 import { isAbsoluteWorkspacePath } from "../../../util/paths";
+import { shownAddress } from "../../../util/pictures";
 import { EditButton, LastMessageEditor } from "../../edit/LastMessageEditor";
 import { RevertButton } from "../../edit/RevertButton";
 import type { EditSnapshot } from "../../edit/resend";
@@ -134,7 +135,7 @@ function ImageGrid({ images }: { readonly images: readonly ImageAttachment[] }) 
             aria-label={translate("message.imagePreview", { name })}
             onClick={() => setPreview(image)}
           >
-            <img src={image.url} alt={name} />
+            <img src={shownAddress(image.url)} alt={name} />
           </button>
         );
       })}

@@ -1,0 +1,40 @@
+import { expect, test, vi } from "vitest";
+import { openTable } from "../state/pageDatabase";
+import { jsonBody, readPicture, shownAddress } from "./pictures";
+
+const pictureOf = (bytes: Uint8Array<ArrayBuffer>) => new File([bytes], "a.png", { type: "image/png" });
+
+// First: the other tests need a new worker then.
+test("a picture is read even where no worker runs", async () => {
+  const Broken = class extends Worker {
+    constructor() {
+      super("data:text/javascript,throw 1");
+    }
+  };
+  vi.stubGlobal("Worker", Broken);
+  const files = [1, 2, 3].map((byte) => pictureOf(new Uint8Array([0, 0, byte])));
+  const read = await Promise.all(files.map(readPicture));
+  vi.unstubAllGlobals();
+  expect(read).toEqual(["AAAB", "AAAC", "AAAD"].map((text) => `data:image/png;base64,${text}`));
+});
+
+test("a picture is shown, sent and stored as a file, and reads as it was", async () => {
+  const url = await readPicture(pictureOf(crypto.getRandomValues(new Uint8Array(3000))));
+  expect(url).toMatch(/^data:image\/png;base64,/);
+  expect((await (await fetch(shownAddress(url))).blob()).size).toBe(3000);
+
+  const value = { text: '看 "a"', parts: [{ url, previewUrl: url }, { url: "data:image/png;base64,AA==" }] };
+  const body = jsonBody(value);
+  expect(body).toBeInstanceOf(Blob);
+  expect(await new Response(body).text()).toBe(JSON.stringify(value));
+
+  const table = openTable("test.pictures", "values");
+  await table.write("a", value);
+  expect(await table.read("a")).toEqual(value);
+});
+
+test("of two pictures that differ in one dot none is taken for the other", async () => {
+  const blank = new Uint8Array(3000);
+  const urls = [await readPicture(pictureOf(blank)), await readPicture(pictureOf(blank.with(500, 1)))];
+  expect(await new Response(jsonBody(urls)).text()).toBe(JSON.stringify(urls));
+});
