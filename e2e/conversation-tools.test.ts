@@ -117,11 +117,20 @@ describe("what can be done with a conversation of two turns", { sequential: true
   });
 
   test("what is taken back while a prompt waits can be had back at once, and the prompt waits for the user", async () => {
-    await play("slowly", [{ wait: 3_000 }, { say: "Low tide.", cps: 0 }]);
+    const gate = join(user.folder, "gate");
+    const command = `until [ -e '${gate}' ]; do sleep 0.1; done`;
+    await play("slowly", [
+      { tool: "bash", ask: false, input: { command } },
+      { say: "Low tide.", cps: 0 },
+    ]);
     await sendPrompt(page, "and then this");
     await page.getByTestId("msg-user").filter({ hasText: "slowly" }).hover();
     await page.getByTestId("revert-btn").last().click();
+    // The engine refuses while it works; the page tries again until the turn is over.
+    const refused = page.waitForResponse((response) => response.status() === 409);
     await page.getByTestId("revert-yes").click();
+    await refused;
+    writeFileSync(gate, "");
     await page.getByTestId("revert-undo").click();
     await page.getByTestId("msg-assistant").filter({ hasText: "Low tide." }).waitFor();
     await expect.poll(() => page.getByTestId("composer-input").textContent()).toBe("");

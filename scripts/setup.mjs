@@ -33,20 +33,25 @@ const NO_BROWSER =
   "If there is one outside the PATH, set OSTREL_BROWSER to its program.";
 
 /**
- * Runs a program with this terminal and resolves with its exit status, or 128 if it was killed. A signal ends both: this
- * process waits until the program has ended in its own order, or kills it with `killSignal`.
+ * Runs a program with this terminal and resolves with its exit status. A signal ends both: this process waits until the
+ * program has ended in its own order, or kills it with `killSignal`. `onOrderlyEnd` is called in either case, but not
+ * when the program was killed in the middle of its work.
  */
-export async function run(command, args, { killSignal, ...options } = {}) {
+export async function run(command, args, { killSignal, onOrderlyEnd, ...options } = {}) {
   const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
+  let signals = 0;
   const end = (signal) => {
-    child.on("close", (code) => process.exit(code ?? 1));
+    signals += 1;
     // A terminal sends its Ctrl+C to both.
     if (killSignal || signal !== "SIGINT") child.kill(killSignal ?? signal);
   };
   for (const signal of SIGNALS) process.on(signal, end);
   try {
-    const [code] = await once(child, "close");
-    return code ?? 128;
+    const [code, killedBy] = await once(child, "close");
+    // A program that has work to take back survives the first Ctrl+C, but not the second.
+    if (code !== null || (killedBy === "SIGINT" && signals === 1)) onOrderlyEnd?.();
+    if (signals > 0) process.exit(code ?? 1);
+    return code ?? 1;
   } finally {
     for (const signal of SIGNALS) process.off(signal, end);
   }
@@ -70,12 +75,11 @@ export async function ensureInstalled() {
   const status = await run(npm, [installed ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"], {
     shell: process.platform === "win32",
     killSignal: installed ? undefined : "SIGKILL",
+    onOrderlyEnd: () => {
+      if (installed && !existsSync(lastFile)) writeFileSync(lastFile, installed);
+    },
   });
-  if (status !== 0) {
-    // A failed `install` has taken back all of it, a killed one may not.
-    if (installed && status < 128) writeFileSync(lastFile, installed);
-    throw new Error("The packages could not be installed.");
-  }
+  if (status !== 0) throw new Error("The packages could not be installed.");
   // A new version of the package comes without Electron's program. Without that the application would start in a
   // browser, whose profile lacks the projects that the user has in Electron.
   if (hadElectron) await ensureElectron();

@@ -179,6 +179,23 @@ test("an unticked file stays unticked when a hook puts it away while it runs", a
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
 });
 
+test("a commit has what the agent has just edited, though git takes its time to tell", async () => {
+  render({ requests: [open("diff")] });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  type('[data-testid="commit-message"]', "All but b");
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
+  world.engine.answer({ get: "/file/status", reply: () => status, delayMs: 1_000 });
+  status = [...status, entry("new.ts", { status: "added" })];
+  const reads = sent("/file/status").length;
+  world.send("file.edited", { file: `${directory}/new.ts` });
+  await expect.poll(() => sent("/file/status").length).toBeGreaterThan(reads);
+  find('[data-testid="commit"]')?.click();
+  await expect
+    .poll(() => sent("/experimental/git/commit").map(({ body }) => body))
+    .toEqual([{ message: "All but b", paths: ["a.ts", "c.ts", "new.ts"] }]);
+});
+
 test.each([
   ["hook refused", "hook refused"],
   ["", "Commit failed: a Git hook may have refused it without saying why"],

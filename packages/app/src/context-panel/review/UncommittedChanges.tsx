@@ -46,8 +46,8 @@ function useReviewDirectory(directory: string): string {
 
 const NO_FILES: readonly FileChangeEntry[] = [];
 
-/** The uncommitted files, if they are known. The same list as long as git reports the same. */
-function useUncommittedFiles(directory: string): readonly FileChangeEntry[] | undefined {
+/** The uncommitted files as far as they are known. The same list as long as git reports the same. */
+function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
   const { store } = useRuntime();
   const fingerprint = useRuntimeSelector(
     useCallback(
@@ -61,7 +61,7 @@ function useUncommittedFiles(directory: string): readonly FileChangeEntry[] | un
   // biome-ignore lint/correctness/useExhaustiveDependencies: the store's list is changed in place
   return useMemo(() => {
     const { fileStatus } = store.get().instances[directory] ?? {};
-    return fileStatus && summarizeFileStatus(fileStatus).files;
+    return fileStatus ? summarizeFileStatus(fileStatus).files : NO_FILES;
   }, [store, directory, fingerprint]);
 }
 
@@ -70,18 +70,17 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const { directory, sessionID, onWorkspacePreview, fileBrowserVisible, requestedPath, requestRevision } = props;
   const runtime = useRuntime();
   const reviewDirectory = useReviewDirectory(directory);
-  const knownFiles = useUncommittedFiles(directory);
-  const files = knownFiles ?? NO_FILES;
+  const files = useUncommittedFiles(directory);
   const branch = useRuntimeSelector(useCallback((state) => state.instances[directory]?.vcs?.branch, [directory]));
-  const { checked, toggle } = useCommitSelection(directory, knownFiles, reviewDirectory);
+  const { tickedOf, toggle } = useCommitSelection(reviewDirectory);
+  const checked = new Set(tickedOf(files));
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
   const { message, setMessage, giveBack } = useCommitMessage(directory);
   const [busy, setBusy] = useState<"commit" | "discard">();
   const [notice, setNotice] = useState<ReviewNotice>();
 
-  const checkedPaths = files.filter(({ path }) => checked.has(path)).map(({ path }) => path);
   const text = message.trim();
-  const canCommit = text !== "" && checkedPaths.length > 0 && !busy;
+  const canCommit = text !== "" && checked.size > 0 && !busy;
 
   const run = async (kind: "commit" | "discard", change: () => Promise<string | undefined>) => {
     setBusy(kind);
@@ -109,7 +108,10 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       // Hooks may take long: what is written meanwhile is for the next commit, or for the agent.
       setMessage("");
       try {
-        const { hash } = await runtime.api.gitCommit(reviewDirectory, text, checkedPaths);
+        const instance = runtime.store.get().instances[directory];
+        // Else the agent's last files would be missing where git is slow.
+        await instance?.editsListed;
+        const { hash } = await runtime.api.gitCommit(reviewDirectory, text, tickedOf(instance?.fileStatus ?? files));
         return `${translate("git.committed")} ${hash}`;
       } catch (error) {
         giveBack(message);
@@ -226,7 +228,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         >
           <Check className="i i-s" aria-hidden="true" />
           <span>
-            <span className="commit-word">{translate("git.commit")}</span>({checkedPaths.length})
+            <span className="commit-word">{translate("git.commit")}</span>({checked.size})
           </span>
         </Button>
       </form>

@@ -1,8 +1,5 @@
-import { useCallback, useEffect, useState } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
-import { reconcileCommitSelection } from "../../thread/models/changes";
-import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { useStoreValue } from "../../ui/hooks";
 import { createStore, perOwner } from "../../util/store";
 
@@ -12,16 +9,9 @@ import { createStore, perOwner } from "../../util/store";
  */
 const commitDrafts = perOwner((_runtime: EngineRuntime) => ({
   messages: createStore<ReadonlyMap<string, string>>(new Map()),
-  selections: new Map<string, CommitSelection>(),
+  /** Each file by its repository and its path in there. */
+  untickedFiles: createStore<ReadonlySet<string>>(new Set()),
 }));
-
-interface CommitSelection {
-  readonly files: readonly FileChangeEntry[];
-  /** The paths of these files, and those that were unticked before they went. */
-  readonly known: readonly string[];
-  readonly reviewDirectory: string;
-  readonly checked: ReadonlySet<string>;
-}
 
 export function useCommitMessage(directory: string) {
   const { messages } = commitDrafts(useRuntime());
@@ -36,37 +26,20 @@ export function useCommitMessage(directory: string) {
 }
 
 /**
- * All files are ticked at first. A file that the user unticked stays so, also when it is gone for a while: hooks put away
- * what isn't committed while they run.
+ * Every file is ticked until the user unticks it. It stays unticked also when it is gone for a while: hooks put away what
+ * isn't committed while they run.
  */
-export function useCommitSelection(
-  directory: string,
-  files: readonly FileChangeEntry[] | undefined,
-  reviewDirectory: string,
-) {
-  const { selections } = commitDrafts(useRuntime());
-  const nothing: CommitSelection = { files: [], known: [], reviewDirectory, checked: new Set() };
-  const [selection, setSelection] = useState(() => selections.get(directory) ?? nothing);
-  let current = selection;
-  if (files && (selection.files !== files || selection.reviewDirectory !== reviewDirectory)) {
-    const last = selection.reviewDirectory === reviewDirectory ? selection : nothing;
-    const unticked = last.known.filter((path) => !last.checked.has(path));
-    const known = [...new Set([...unticked, ...files.map(({ path }) => path)])];
-    current = { files, known, reviewDirectory, checked: reconcileCommitSelection(last.checked, last.known, files) };
-  }
-  // Set while rendering, so that no list is ever shown with the ticks of another one.
-  if (current !== selection) setSelection(current);
-  useEffect(() => {
-    selections.set(directory, current);
-  }, [selections, directory, current]);
-  const toggle = useCallback(
-    (path: string) =>
-      setSelection((last) => {
-        const checked = new Set(last.checked);
-        if (!checked.delete(path)) checked.add(path);
-        return { ...last, checked };
-      }),
-    [],
-  );
-  return { checked: current.checked, toggle };
+export function useCommitSelection(reviewDirectory: string) {
+  const { untickedFiles } = commitDrafts(useRuntime());
+  useStoreValue(untickedFiles); // draws the view anew after each tick
+  const keyOf = (path: string) => `${reviewDirectory}\0${path}`;
+  /** The paths of those that are ticked at the time of the call. */
+  const tickedOf = (files: readonly { readonly path: string }[]) =>
+    files.map(({ path }) => path).filter((path) => !untickedFiles.getSnapshot().has(keyOf(path)));
+  const toggle = (path: string) => {
+    const next = new Set(untickedFiles.getSnapshot());
+    if (!next.delete(keyOf(path))) next.add(keyOf(path));
+    untickedFiles.set(next);
+  };
+  return { tickedOf, toggle };
 }

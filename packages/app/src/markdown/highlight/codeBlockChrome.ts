@@ -175,8 +175,8 @@ export function handleCodeBlockAction(event: Event, states: CodeBlockStates): bo
   const state = states.get(index) ?? INITIAL;
   switch (button.getAttribute("data-code-action")) {
     case "copy":
-      // With the last line feed a terminal would run a command as soon as it is pasted.
-      void copyCode(button, code.replace(/\n$/, ""));
+      // With a line feed at its end a terminal would run a command as soon as it is pasted.
+      void copyCode(button, code.replace(/\n+$/, ""));
       break;
     case "wrap": {
       const wrap = !state.wrap;

@@ -1,4 +1,5 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import type { EngineClient } from "../wire/engineClient";
 import { createChangeActions } from "./actions";
 import type { EngineStore } from "./engineStore";
@@ -32,13 +33,16 @@ export function createEngineStore(client: EngineClient, options: EngineStoreOpti
     }
   }
 
-  async function refreshFileStatus(directory: string): Promise<void> {
+  function refreshFileStatus(directory: string): void {
     const instance = records.instance(directory);
-    const files = await client.fileStatus(directory, true);
-    if (!records.isCurrent(directory, instance)) return;
-    records.box.update(() => {
-      instance.fileStatus = files;
-    }, conversationUnchanged(directory));
+    if (!instance) return;
+    const take = (files: FileStatusEntry[]) => {
+      if (!records.isCurrent(directory, instance)) return;
+      records.box.update(() => {
+        instance.fileStatus = files;
+      }, conversationUnchanged(directory));
+    };
+    instance.editsListed = client.fileStatus(directory, true).then(take).catch(ignored);
   }
 
   const dispatch = createReducer({
@@ -49,7 +53,7 @@ export function createEngineStore(client: EngineClient, options: EngineStoreOpti
     loadSession: (directory, sessionID) => void loadSession(directory, sessionID).catch(ignored),
     holdWork,
     refreshProviders: (directory) => void loads.refreshProviders(directory).catch(ignored),
-    refreshFileStatus: (directory) => void refreshFileStatus(directory).catch(ignored),
+    refreshFileStatus,
   });
 
   return {

@@ -65,7 +65,7 @@ test("a clock that is set back doesn't stop the reads of changed files", async (
   expect(reads()).toBe(2);
 });
 
-test("after a commit the list is read anew, though a read from before it is still running", async () => {
+test("after changes the list is read anew, once for all of them, though a read from before is still running", async () => {
   const file = { path: "a.ts", status: "modified", added: 1, removed: 0 } as const;
   const { runtime, page } = testRuntime([
     { get: "/file/status", reply: [file], delayMs: 2000, times: 1 },
@@ -75,10 +75,11 @@ test("after a commit the list is read anew, though a read from before it is stil
   instance.project = { ...project, sandboxes: [] };
   const refresh = (passive: boolean) =>
     refreshWorkspaceFileStatus(runtime, DIRECTORY, { passive, now: page.clock.now });
-  const both = [refresh(true), refresh(false)];
+  const all = [refresh(true), refresh(false), refresh(false)];
   await page.clock.advance(2000);
-  await Promise.all(both);
+  await Promise.all(all);
   expect(instance.fileStatus).toEqual([]);
+  expect(page.engine.requests.filter(({ path }) => path === "/file/status")).toHaveLength(2);
 });
 
 test("two spellings of a folder share a request, which ends when the engine doesn't answer", async () => {

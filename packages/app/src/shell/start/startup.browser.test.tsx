@@ -4,9 +4,13 @@ import { afterEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
+import { SETTLE_MS } from "../../ui/keptFocus";
 import { StartupOverlay, StartupPlaceholder } from "./StartupOverlay";
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test("a start that failed lets the user update", async () => {
   let reveal: Parameters<NonNullable<OstrelBridge["onUpdateOpenRequested"]>>[0] = () => {};
@@ -36,11 +40,14 @@ test("a start that failed lets the user update", async () => {
   const dialog = page.getByTestId("update-dialog");
   await expect.element(dialog).toHaveAttribute("data-phase", "downloaded");
   // Nothing lies over the dialog, and the second half of a double click doesn't answer the question that the first has
-  // raised.
+  // raised. The question stays new until the clock moves.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   await dialog.getByTestId("update-action").dblClick();
   await expect.element(dialog).toHaveAttribute("data-phase", "confirm");
   await userEvent.click(document.documentElement, { position: { x: 2, y: 2 }, force: true });
   await expect.element(dialog.getByRole("button", { name: "继续工作" })).toHaveFocus();
+  vi.advanceTimersByTime(SETTLE_MS);
+  vi.useRealTimers();
   await userEvent.keyboard("{Enter}");
   await expect.element(dialog).toHaveAttribute("data-phase", "downloaded");
   expect(installUpdate).not.toHaveBeenCalled();

@@ -320,7 +320,7 @@ export function turnChangesFingerprint(input: {
 
 // Commit
 
-/** Keeps what the user has chosen as long as it is changed, and adds what has changed since. */
+/** Keeps what the user has chosen as long as it is changed, and adds what has changed since. @public */
 export function reconcileCommitSelection(
   selectedPaths: Iterable<string>,
   previousPaths: Iterable<string>,
