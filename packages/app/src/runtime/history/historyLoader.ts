@@ -203,7 +203,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
     { limit, baselineIDs }: { readonly limit: number; readonly baselineIDs: ReadonlySet<string> | undefined },
   ): void {
     const { store, ensureInstance } = engineStore();
-    const entries = composePage(page.messages, record, ensureInstance(directory), sessionID);
+    const entries = composePage(page, record, ensureInstance(directory), sessionID);
     const events = reconcileLoadedHistory(record.pendingEvents.drain(), entries);
     if (older) revisions.beginContentUpdate(store.version);
     const count = held().applyPage(directory, sessionID, entries, {

@@ -39,18 +39,28 @@ export function noteTouched(load: TouchedRecords, type: string, properties: Read
   else if (load.completedParts.get(key) === "removed") load.completedParts.delete(key);
 }
 
+/** A page leaves out large files. Those that are held stay, as if an event had just brought them: files never change. */
+function keepHeldFiles(page: HistoryPage, load: TouchedRecords, instance: EngineInstance): void {
+  for (const { messageID, partID } of isBounded(page) ? page.deferred : []) {
+    const part = instance.parts[messageID]?.find(({ id }) => id === partID);
+    if (part?.type === "file") noteTouched(load, "message.part.updated", { part });
+  }
+}
+
 /** The page with the store's version of all that events touched while it was under way. */
 export function composePage(
-  page: readonly MessageEntry[],
+  page: HistoryPage,
   load: TouchedRecords,
   instance: EngineInstance,
   sessionID: string,
 ): MessageEntry[] {
+  keepHeldFiles(page, load, instance);
+  const { messages } = page;
   const touched = new Set([...load.messages, ...load.parts.keys()]);
-  if (touched.size === 0) return [...page];
-  const fetched = new Map(page.map((entry) => [entry.info.id, entry]));
+  if (touched.size === 0) return [...messages];
+  const fetched = new Map(messages.map((entry) => [entry.info.id, entry]));
   const stored = new Map(instance.messages[sessionID]?.map((message) => [message.id, message]));
-  const entries = page.filter((entry) => !touched.has(entry.info.id));
+  const entries = messages.filter((entry) => !touched.has(entry.info.id));
   for (const id of touched) {
     const [pageEntry, message] = [fetched.get(id), stored.get(id)];
     const isMessageTouched = load.messages.has(id);
