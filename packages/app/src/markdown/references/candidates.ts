@@ -6,8 +6,12 @@ import { MAX_REFERENCE_CANDIDATES, namedFile, relativeWorkspaceReferenceCandidat
 /** Code, formulas and the part that still streams: nothing in them is a reference. */
 export const UNREFERENCED = "pre, .katex, .shiki, [data-highlighted], .markdown-progressive-tail";
 
-/** What stands alone in one of these may be a file's name, also with signs that end it in running text. */
-export const NAME_ALONE = "strong, td";
+/** What stands alone in bold or in a cell may be a file's name, also with signs that end it in running text. */
+export function findNamesAlone(root: ParentNode): HTMLElement[] {
+  return [...root.querySelectorAll<HTMLElement>("strong, td")].filter(({ textContent }) =>
+    /\.\w+\s*$/.test(textContent),
+  );
+}
 
 /** A link, code, a path or the ending of a file. Most texts have none, and needn't be parsed. */
 const MAY_MENTION = /<(?:a|code)[ >]|[^<]\/|\\|\.[a-z\d]/i;
@@ -41,6 +45,6 @@ export function renderedWorkspaceReferenceCandidates(html: string, directory?: s
   for (let node = walker.nextNode(); node && found.size < MAX_REFERENCE_CANDIDATES; node = walker.nextNode()) {
     for (const mention of relativeWorkspaceReferenceCandidates(node.nodeValue ?? "", directory)) add(mention);
   }
-  for (const name of content.querySelectorAll(NAME_ALONE)) addFileLike(name.textContent);
+  for (const name of findNamesAlone(content)) addFileLike(name.textContent);
   return [...found];
 }

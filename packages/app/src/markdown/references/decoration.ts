@@ -6,7 +6,7 @@ import {
 } from "../../thread/models/references";
 import { fileUrlToPath, resolveFileLinkUrl } from "../../util/fileLinks";
 import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
-import { NAME_ALONE, UNREFERENCED } from "./candidates";
+import { findNamesAlone, UNREFERENCED } from "./candidates";
 import { addPending, knownArtifacts, type PendingReference, type WorkspaceDecorationState } from "./decorationState";
 import {
   createLocalFileLink,
@@ -61,7 +61,7 @@ export function decorateWorkspaceReferences(input: DecorationInput): void {
     // A name in its place would hide the picture.
     if (!link.closest(UNREFERENCED) && !link.querySelector("img")) decorateLink(pass, link);
   }
-  for (const name of root.querySelectorAll<HTMLElement>(NAME_ALONE)) decorateNameAlone(pass, name);
+  for (const name of findNamesAlone(root)) decorateNameAlone(pass, name);
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
@@ -208,7 +208,7 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
 
 function decorateNameAlone(pass: DecorationPass, name: HTMLElement): void {
   const inner = "a, button, code, img, strong, [data-file-reference]";
-  if (name.closest(`a, button, [data-file-reference], ${UNREFERENCED}`) || name.querySelector(inner)) return;
+  if (name.closest(NO_TEXT_REFERENCES) || name.querySelector(inner)) return;
   const label = name.textContent.trim();
   const mention = namedFile(label, pass.directory);
   const entry = pass.pathOf(mention) && textEntry(pass, label, mention, 0, label.length);

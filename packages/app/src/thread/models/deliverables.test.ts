@@ -30,14 +30,6 @@ test("an answer hands over files where it says so", () => {
 Saved \`\`a \` [x](in-code.pdf)\`\` and \` [y](after-tick.pdf "Title")
 I could not download [that](b.pdf)
 已生成 [数据](<sandbox:/w/a b.json>)、[site](https://host.test/c.pdf)
-**已生成以下文件：**
-
-1. [合同](合同.docx)：共四章
-- [说明](说明.pdf) 未能生成
-另见 [模板](模板.docx)
-- [附件](附件.docx)
-已根据以下资料生成报告：
-- [资料](资料.pdf)
 已保存 [[新] 报表 (1).xlsx](账簿/[新] 报表 (1).xlsx "表")和[图](图(2).png)
 \`\`\`
 exported [x](in-fence.pdf)
@@ -47,10 +39,27 @@ exported [x](in-fence.pdf)
     "out/report.docx",
     "after-tick.pdf",
     "sandbox:/w/a b.json",
-    "合同.docx",
     "账簿/[新] 报表 (1).xlsx",
     "图(2).png",
   ]);
+});
+
+test.each([
+  [
+    "**已生成以下文件：**\n\n1. [a](a.docx)：共四章\n- [x](x.pdf) 未能生成\n另见 [y](y.docx)\n- [z](z.docx)",
+    ["a.docx"],
+  ],
+  ["报告已生成，您可以下载：\n| 文件 |\n|---|\n| [a](a.docx) |\n\n结论见 [x](x.md)", ["a.docx"]],
+  ["I've saved two files.\n\n📄 [a](a.docx)\n📊 [b](b.xlsx)\n\n**Sources**\n* [x](x.csv)", ["a.docx", "b.xlsx"]],
+  [
+    "已创建：\n### 合同\n- 正文\n    - [a](a.docx)\n### 报表\n[b](b.xlsx)\n### 参考资料\n- [x](x.pdf)",
+    ["a.docx", "b.xlsx"],
+  ],
+  ["已根据以下资料生成报告：\n- [x](x.pdf)\n\n已根据 [y](y.docx) 生成 [a](a.docx)", ["a.docx"]],
+  ["已完成：\n- 创建了测试\n- 说明见 [x](x.md)", []],
+  ["The files were not created:\n- [x](x.md)", []],
+])("an announcement speaks for the files below it, and for no others: %j", (answer, files) => {
+  expect(findDeliveryLinks(answer)).toEqual(files);
 });
 
 test("the agent's working files are no results", () => {

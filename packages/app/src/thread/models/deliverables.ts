@@ -92,24 +92,33 @@ const CLAIM = new RegExp(
   "i",
 );
 const NEGATED_CLAIM = new RegExp(
-  `(?:尚未|没有|未能|无法|可以|应该|需要|将要|准备|计划)[^。！？;；]{0,16}(?:${VERB}|下载)|` +
-    "\\b(?:not|should|could|will|can)\\b[^.]{0,20}\\b(?:export|save|generate|create|download)\\b",
+  // Who may download something finds it finished.
+  `(?:尚未|没有|未能|无法|可以(?!.{0,16}下载)|应该|需要|将要|准备|计划)[^。！？;；]{0,16}(?:${VERB}|下载)|` +
+    "\\b(?:not|should|could|will|can(?! .{0,20}download))\\b[^.]{0,20}\\b(?:export|save|generate|create|download)\\b|" +
+    "\\b(?:not|no(?: \\w+)? files?)(?: \\w+)? (?:exported|saved|generated|created)\\b",
   "i",
 );
-/** "已根据以下资料生成报告：" lists what was read, not what was made. */
-const SOURCES = /(?:根据|基于|参考了?)(?:以下|下列)|\bfrom (?:the following|these)\b/i;
-const LIST_ENTRY = /^ {0,3}(?:[-*+] |\d+[.)] |\|)/;
+/** What was read, not what was made: "已根据以下资料生成报告：", "参考资料", "根据 [a](a.pdf)". */
+const SOURCE = "(?:根据|依据|基于|按照|参考了?|[来取]自|\\b(?:from|based on)) ?";
+const SOURCES = new RegExp(
+  `${SOURCE}(?:以下|下列|这些|the following|these)|参考(?:资料|文献)|来源|\\b(?:sources|references)\\b`,
+  "i",
+);
+const LIST_ENTRY = /^\s*(?:[-*+] |\d+[.)] |\|)/;
 /** No piece reads on into the next link: a line of links that never close would take quadratic time. */
-const MARKDOWN_LINK =
-  /(?<!!)\[(?:[^[\]]|\[[^[\]]*\])*\]\(\s*(?:<([^<>]*)>|(?!\s)((?:(?!\]\()(?:[^()<>]|\([^()]*\))){1,4096}\.\w+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
+const MARKDOWN_LINK = new RegExp(
+  String.raw`(?<!!|${SOURCE})\[(?:[^[\]]|\[[^[\]]*\])*\]\(\s*` +
+    String.raw`(?:<([^<>]*)>|(?!\s)((?:(?!\]\()(?:[^()<>]|\([^()]*\))){1,4096}\.\w+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)`,
+  "gi",
+);
 
 /** Targets of the links with which an answer hands over a document, as written. */
 export function findDeliveryLinks(text: string): string[] {
   const targets = new Set<string>();
   if (!text.includes("](")) return [];
   let fence: string | undefined;
-  /** "已生成以下文件：" speaks for the list or table below it. */
-  let isListed = false;
+  /** "已生成以下文件：" speaks for the links below it, up to the next sentence. */
+  let isAnnounced = false;
   for (const line of text.split(/\r\n|\r|\n/)) {
     const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1];
     if (mark) {
@@ -117,16 +126,18 @@ export function findDeliveryLinks(text: string): string[] {
       else if (mark[0] === fence[0] && mark.length >= fence.length) fence = undefined;
       continue;
     }
-    if (fence || /^(?: {4}|\t)/.test(line)) continue;
+    if (fence || (!isAnnounced && /^(?: {4}|\t)/.test(line))) continue;
     const words = removeCodeSpans(line);
-    const isClaim = CLAIM.test(words) && !NEGATED_CLAIM.test(words);
-    const isEntry = LIST_ENTRY.test(words);
-    if (!isEntry && words.trim() !== "") isListed = isClaim && !SOURCES.test(words) && /[:：]\**\s*$/.test(words);
-    if (!isClaim && !(isEntry && isListed && !NEGATED_CLAIM.test(words))) continue;
-    for (const [, bracketed, plain] of words.matchAll(MARKDOWN_LINK)) {
-      const target = bracketed ?? plain ?? "";
-      if (isDeliverableTarget(target)) targets.add(target);
-    }
+    const files = [...words.matchAll(MARKDOWN_LINK)]
+      .map(([, bracketed, plain]) => bracketed ?? plain ?? "")
+      .filter(isDeliverableTarget);
+    const isNegated = NEGATED_CLAIM.test(words);
+    const isClaim = CLAIM.test(words) && !isNegated;
+    const isSentence = /^\p{L}/u.test(words);
+    if (isClaim || (isAnnounced && !isSentence && !isNegated)) for (const file of files) targets.add(file);
+    const isSource = files.length === 0 && SOURCES.test(words);
+    const isAnnouncement = isClaim && files.length === 0 && !isSource && !LIST_ENTRY.test(words);
+    isAnnounced = isAnnouncement || (isAnnounced && !isSentence && !isSource);
   }
   return [...targets];
 }
