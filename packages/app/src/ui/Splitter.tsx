@@ -36,7 +36,6 @@ export function Splitter(props: SplitterProps) {
     if (giveUpDrag.current || event.defaultPrevented || event.button !== 0 || !event.isPrimary) return;
     event.preventDefault();
     const { currentTarget: grip, pointerId, clientX: from } = event;
-    const terminal = document.activeElement?.closest<HTMLElement>(".xterm textarea");
     let current = value;
     let hasMoved = false;
     const listening = new AbortController();
@@ -67,8 +66,6 @@ export function Splitter(props: SplitterProps) {
       ofPointer((release) => {
         follow(release);
         if (end()) latest.current.onChange(current, true);
-        // The next words are a command still, not the beginning of a prompt.
-        terminal?.focus({ preventScroll: true });
       }),
       options,
     );
@@ -86,7 +83,8 @@ export function Splitter(props: SplitterProps) {
       options,
     );
     giveUpDrag.current = giveUp;
-    grip.focus({ preventScroll: true });
+    // A terminal keeps the focus: the next words are a command still, not the beginning of a prompt.
+    if (!document.activeElement?.closest(".xterm")) grip.focus({ preventScroll: true });
     try {
       grip.setPointerCapture(pointerId);
     } catch {

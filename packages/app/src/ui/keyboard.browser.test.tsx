@@ -260,7 +260,7 @@ test("tabs of a panel are one stop of Tab and follow the arrows; project tabs ar
 function Column() {
   const [width, setWidth] = useState(224);
   return (
-    <div style={{ position: "relative", width }}>
+    <div style={{ position: "relative", width, height: 100 }}>
       <Splitter
         label="width"
         value={width}
@@ -286,6 +286,23 @@ test("a splitter is sized by keys within its limits and reset by Enter", async (
   expect(width()).toBe(200);
   await press("{Enter}");
   expect(width()).toBe(224);
+});
+
+test("a press on a splitter takes the focus, but not from a terminal", async () => {
+  await show(
+    <>
+      <div className="xterm">
+        <textarea data-testid="terminal" />
+      </div>
+      <Column />
+    </>,
+  );
+  await userEvent.click(get("splitter"));
+  expect(focused()).toBe("splitter");
+  get("terminal").focus();
+  await userEvent.click(get("splitter"));
+  await press("ls");
+  expect(get("terminal")).toHaveProperty("value", "ls");
 });
 
 function Rename() {

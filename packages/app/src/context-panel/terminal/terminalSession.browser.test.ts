@@ -3,8 +3,8 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { newTerminals } from "./newTerminals";
 import { createTerminalSession } from "./terminalSession";
 
-/** Shows a terminal whose engine begins with `output`, and returns what it gets for it. */
-async function answersTo(ptyID: string, output: string): Promise<string[]> {
+/** Shows a terminal whose engine begins with `pieces`, and returns what it gets for them. */
+async function answersTo(ptyID: string, ...pieces: string[]): Promise<string[]> {
   const sent: string[] = [];
   const socket = { readyState: 1, send: (text: string) => sent.push(text), close() {} } as unknown as WebSocket;
   vi.stubGlobal(
@@ -31,17 +31,27 @@ async function answersTo(ptyID: string, output: string): Promise<string[]> {
     host.remove();
     vi.unstubAllGlobals();
   });
+  const print = (data: string) => socket.onmessage?.(new MessageEvent("message", { data }));
   session.setActive(true);
-  socket.onmessage?.(new MessageEvent("message", { data: output }));
-  await expect.poll(() => host.textContent).toContain("ready");
-  socket.onmessage?.(new MessageEvent("message", { data: "\u001b[5n" }));
+  for (const piece of pieces) print(piece);
+  // The user types on while it is drawn.
+  let typed = 0;
+  for (; !host.textContent.includes("ready"); typed += 1) {
+    globalThis.__ostrelTerm?.input(ALT_BRACKET);
+    await new Promise(requestAnimationFrame);
+  }
+  print("\u001b[5n");
   await expect.poll(() => sent.at(-1)).toBe("\u001b[0n");
-  return sent.slice(0, -1);
+  expect(sent.filter((text) => text === ALT_BRACKET)).toHaveLength(typed);
+  return sent.slice(0, -1).filter((text) => text !== ALT_BRACKET);
 }
 
+/** Begins like the answer to a question for a colour. */
+const ALT_BRACKET = "\u001b]";
+
 test("programs get one answer to what they ask, also when their terminal comes back", async () => {
-  const output = "\u001b[c\u001b[>c\u001b[6n\u001b]11;?\u001b\\\u001b[?12$p\u001b[?1004h ready";
+  const questions = "\u001b[c\u001b[>c\u001b[6n\u001b]11;?\u001b\\\u001b[?12$p\u001b[?1004h";
   newTerminals.add("pty_new");
-  expect(await answersTo("pty_new", output)).toHaveLength(6);
-  expect(await answersTo("pty_new", output)).toEqual([]);
+  expect(await answersTo("pty_new", `${questions} ready`)).toHaveLength(6);
+  expect(await answersTo("pty_new", questions, "tide\r\n".repeat(20_000), `${questions} ready`)).toEqual([]);
 });

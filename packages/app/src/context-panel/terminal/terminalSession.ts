@@ -26,7 +26,7 @@ const RESIZE_DELAY_MS = 150;
 /** About as many lines as the output holds that waits for a hidden terminal. */
 const SCROLLBACK_LINES = 50_000;
 /** What the emulator answers by itself to a program that asks for its kind, colours, modes, cursor or focus. */
-const ANSWER = /^\u001b(?:[P\]]|\[[?>=]?[\d;]*(?:\$y|[cnRtIO]))/;
+const ANSWER = /^\u001b(?:[P\]].|\[[?>=]?[\d;]*(?:\$y|[cnRtIO]))/;
 
 declare global {
   /** The terminal on show, for tests and for help from the console. */
@@ -124,11 +124,10 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   let sizes: ResizeObserver | undefined;
   let unsent: string[] = [];
   /**
-   * How much is left to draw of the earlier output, with which the engine begins when a terminal is shown again. Its
-   * questions were answered long ago: another answer would arrive as typed letters.
+   * A terminal that is shown again begins with its earlier output. What programs asked in it was answered long ago:
+   * another answer would arrive as typed letters.
    */
-  let repeatedBytes = newTerminals.delete(ptyID) ? 0 : undefined;
-  let isRepeating = false;
+  let isRepeating: boolean | undefined;
 
   const noteBuffer = () => setPerformanceAuditValue("terminalBufferedBytes", ptyID, buffer.byteLength);
   const socket = new WebSocket(runtime.transport.wsUrl(`/pty/${encodeURIComponent(ptyID)}/connect`, { directory }));
@@ -151,13 +150,12 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
       const bytes = isShown() ? buffer.shift() : undefined;
       if (!bytes) return;
       isWriting = true;
-      isRepeating = (repeatedBytes ?? 0) > 0;
-      if (isRepeating) repeatedBytes = (repeatedBytes ?? 0) - bytes.byteLength;
+      isRepeating ??= !newTerminals.delete(ptyID);
       bumpPerformanceAuditCount("terminalWrites", ptyID);
       noteBuffer();
       terminal.write(bytes, () => {
         isWriting = false;
-        isRepeating = false;
+        if (buffer.empty) isRepeating = false;
         scheduleDrain();
       });
     });
@@ -244,9 +242,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   };
   socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
     bumpPerformanceAuditCount("terminalSocketMessages", ptyID);
-    const { bufferedBytes, truncated } = buffer.append(data);
-    repeatedBytes ??= bufferedBytes;
-    if (truncated) bumpPerformanceAuditCount("terminalTruncations", ptyID);
+    if (buffer.append(data).truncated) bumpPerformanceAuditCount("terminalTruncations", ptyID);
     noteBuffer();
     scheduleDrain();
   };
