@@ -37,7 +37,8 @@ test("the open list gets new files, and outlasts a read that fails", async () =>
   names.push("b.ts");
   change();
   await expect.poll(() => place.textContent).toContain("b.ts");
-  change();
+  // Not every engine tells which files a command has written.
+  world.send("session.status", { sessionID: "ses_other", status: { type: "idle" } });
   await expect.poll(reads).toBe(3);
   change();
   await expect.poll(() => place.querySelector('[role="alert"]')).not.toBeNull();

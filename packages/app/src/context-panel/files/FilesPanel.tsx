@@ -4,9 +4,10 @@ import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { isWorkspaceFileChangeEvent } from "../../markdown/references/invalidation";
+import { isCommandEnd } from "../../markdown/references/invalidation";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
+import { eventTouches } from "../../runtime/store/eventEffects";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { SearchField } from "../../ui/Field";
@@ -68,7 +69,8 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = runtime.store.subscribe(() => {
       const event = currentRuntimeEvent(runtime);
-      if (timer !== undefined || !isWorkspaceFileChangeEvent(event, directory, true)) return;
+      const isReported = event?.directory === directory && eventTouches(event, "files");
+      if (timer !== undefined || !(isReported || isCommandEnd(event, directory))) return;
       timer = setTimeout(() => {
         timer = undefined;
         setChanges((count) => count + 1);

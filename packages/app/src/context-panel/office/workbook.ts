@@ -78,9 +78,12 @@ export async function readWorkbook(bytes: Uint8Array, limits: SheetLimits): Prom
     const part = relations.find((each) => each.id === id && each.type === "worksheet")?.target;
     // A sheet may hold only a chart.
     if (part === undefined) return [];
+    const drawing = readRelations(relationParts, part).find(({ type }) => type === "drawing")?.target;
     const read = async () => {
-      const text = (await unpack(bytes, (each) => each === part)).get(part) ?? "";
-      return readWorksheet(name, text, limits, context);
+      const found = await unpack(bytes, (each) => each === part || each === drawing);
+      // Some programs give an empty drawing to each sheet with comments.
+      const hasDrawings = /Anchor\b/.test(found.get(drawing ?? "") ?? "");
+      return { ...readWorksheet(name, found.get(part) ?? "", limits, context), hasDrawings };
     };
     return { name, read };
   });

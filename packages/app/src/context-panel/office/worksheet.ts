@@ -117,7 +117,13 @@ interface SharedFormula {
   readonly formula: string;
 }
 
-export function readWorksheet(name: string, text: string, limits: SheetLimits, context: WorkbookContext): Worksheet {
+/** All that stands in the sheet's own part. */
+export function readWorksheet(
+  name: string,
+  text: string,
+  limits: SheetLimits,
+  context: WorkbookContext,
+): Omit<Worksheet, "hasDrawings"> {
   const { xml, lastRow, lastColumn } = cutSheet(text, limits);
   const root = parseXml(xml);
   const rows = new Map<number, { readonly height: number | undefined; readonly cells: Map<number, Element> }>();
@@ -173,7 +179,6 @@ export function readWorksheet(name: string, text: string, limits: SheetLimits, c
         })),
       })),
     merges: all(child(root, "mergeCells"), "mergeCell").flatMap((merge) => attribute(merge, "ref") ?? []),
-    hasDrawings: child(root, "drawing") !== undefined,
   };
 }
 

@@ -1,3 +1,4 @@
+import { abortableWait } from "@ostrel/protocol/async";
 import { lazy, type ReactNode, type RefObject, Suspense, useCallback, useEffect, useRef, useState } from "react";
 import { type MessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
 import { Markdown } from "../../markdown/Markdown";
@@ -115,8 +116,8 @@ function useFile(props: FilePreviewBodyProps) {
   const latest = useLatest(props);
   const generation = useRef(0);
   const [shown, setShown] = useState<Shown>();
-  const restsUntil = useRef(0);
-  const edits = useEditCount(directory, relativePath, scope !== "external", restsUntil);
+  const rested = useRef<Promise<void>>(undefined);
+  const edits = useEditCount(directory, relativePath, scope !== "external", rested);
   const lastReadKey = useRef<string>(undefined);
   const [failure, setFailure] = useState<Failure>();
 
@@ -135,14 +136,11 @@ function useFile(props: FilePreviewBodyProps) {
       isWanted && generation.current === started && latest.current.isCurrent(wantedSelection, started);
     const readers = { engine, bridge: getDesktopBridge(), currentDirectory };
     const startedAt = performance.now();
-    restsUntil.current = Number.POSITIVE_INFINITY;
-    const endRead = () => {
-      const now = performance.now();
-      if (generation.current === started) restsUntil.current = now + PAUSE_PER_READ * (now - startedAt);
-    };
-    loadPreviewFile(wantedSelection, wanted, readers).then(
+    const read = loadPreviewFile(wantedSelection, wanted, readers);
+    const rest = () => abortableWait(PAUSE_PER_READ * (performance.now() - startedAt));
+    rested.current = read.then(rest, rest);
+    read.then(
       (file) => {
-        endRead();
         if (!isCurrent()) return;
         lastReadKey.current = loadKey;
         PREVIEW_CONTENT_CACHE.set(cacheKey, file);
@@ -150,7 +148,6 @@ function useFile(props: FilePreviewBodyProps) {
         setFailure(undefined);
       },
       (error: unknown) => {
-        endRead();
         if (!isCurrent()) return;
         // A conversation may name a file that never existed: its tab is closed again.
         const isGone = isMissingOrRefusedError(error) || error instanceof UnsafePreviewPathError;
@@ -171,38 +168,36 @@ function useFile(props: FilePreviewBodyProps) {
 
 /**
  * How long after an edit the file is read again: a log may grow all the time, and a file that is replaced is gone for a
- * moment. After a slow read it rests for so many times as long: prompts take the same way.
+ * moment. After each read it rests for so many times as long: prompts take the same way.
  */
 const EDITS_PAUSE_MS = 250;
 const PAUSE_PER_READ = 5;
 
-/** Counts the edits of the file while it is on show; those in quick succession count once. */
+/** Counts the edits of the file while it is on show. Those that come before the last read has rested count once. */
 function useEditCount(
   directory: string,
   path: string,
   isOfWorkspace: boolean,
-  restsUntil: Readonly<RefObject<number>>,
+  rested: Readonly<RefObject<Promise<void> | undefined>>,
 ): number {
   const runtime = useRuntime();
   const [count, setCount] = useState(0);
   useEffect(() => {
     if (!isOfWorkspace) return undefined;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const stop = runtime.store.subscribe(() => {
+    let isCounting = false;
+    const countOnce = async () => {
+      isCounting = true;
+      await abortableWait(EDITS_PAUSE_MS);
+      await rested.current;
+      isCounting = false;
+      setCount((last) => last + 1);
+    };
+    return runtime.store.subscribe(() => {
       const mayBeEdited =
         fileEventTouchesPath(runtime, directory, path) || isCommandEnd(currentRuntimeEvent(runtime), directory);
-      if (timer !== undefined || !mayBeEdited) return;
-      timer = setTimeout(function count() {
-        const isResting = performance.now() < restsUntil.current;
-        timer = isResting ? setTimeout(count, EDITS_PAUSE_MS) : undefined;
-        if (!isResting) setCount((last) => last + 1);
-      }, EDITS_PAUSE_MS);
+      if (mayBeEdited && !isCounting) void countOnce();
     });
-    return () => {
-      stop();
-      clearTimeout(timer);
-    };
-  }, [runtime, directory, path, isOfWorkspace, restsUntil]);
+  }, [runtime, directory, path, isOfWorkspace, rested]);
   return count;
 }
 

@@ -22,9 +22,15 @@ function endedTool(event: EngineEvent): string | undefined {
   return hasEnded ? normalizeToolName(part["tool"]) : undefined;
 }
 
-/** A command may have written any file, and not every engine tells which. */
+/**
+ * A command may have written any file, and not every engine tells which. The calls of a conversation that isn't open,
+ * such as a subagent's, don't arrive here: its turn must have ended.
+ */
 export function isCommandEnd(event: EngineEvent | undefined, directory: string): boolean {
-  return event?.directory === directory && endedTool(event) === "bash";
+  if (event?.directory !== directory) return false;
+  const { type, properties } = event.payload;
+  if (type === "session.status") return asPlainRecord(properties?.["status"])?.["type"] === "idle";
+  return type === "shell.exited" || endedTool(event) === "bash";
 }
 
 export function isWorkspaceFileChangeEvent(
