@@ -7,6 +7,7 @@ import paperStyles from "./DocxPaper.css?inline";
 import { countLists } from "./listNumbers";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
 import { countPages } from "./pageNumbers";
+import { sizePages } from "./pageTurns";
 import { simplifyWord } from "./plainWord";
 import { SealedFrame } from "./SealedFrame";
 import "./office.css";
@@ -16,8 +17,6 @@ const MIN_SCALE = 0.2;
 const MAX_SCALE = 2;
 const PANE_MARGIN_PX = 24;
 const PAGE_MARGIN_PX = 16;
-/** So far tables reach beyond the text anyway. */
-const CELL_MARGIN_PX = 10;
 
 export interface DocxPreviewProps {
   readonly bytes: Uint8Array<ArrayBuffer>;
@@ -63,15 +62,17 @@ function layOutFormulas(container: HTMLElement): void {
   }
 }
 
-/** A page cuts off what is wider. In a table wider than the text, words break wherever they must, as they do in Word. */
+/** A page cuts off what is wider. So words break where they must in a wider table, and if that isn't enough, it shrinks. */
 function fitTables(pages: readonly HTMLElement[]): void {
-  const wide = pages.flatMap((page) => {
-    const right = page.querySelector("article")?.getBoundingClientRect().right ?? 0;
-    return [...page.querySelectorAll("article > table")].filter(
-      (table) => table.getBoundingClientRect().right > right + CELL_MARGIN_PX,
-    );
-  });
-  for (const table of wide) table.classList.add("is-tight");
+  const listWide = () =>
+    pages.flatMap((page) => {
+      const { right } = page.getBoundingClientRect();
+      const tables = [...page.querySelectorAll<HTMLElement>("article > table")];
+      return tables.filter((table) => table.getBoundingClientRect().right > right);
+    });
+  for (const table of listWide()) table.classList.add("is-tight");
+  const widths = listWide().map((table) => [table, table.offsetWidth, table.parentElement?.offsetWidth ?? 0] as const);
+  for (const [table, width, available] of widths) table.style.zoom = String(Math.min(1, available / width));
 }
 
 /** Pages as the document's own program last laid them out. */
@@ -86,7 +87,9 @@ async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedD
   container.append(...(await render(parsed, OPTIONS)));
   if (parsed.numberingPart) countLists(container, parsed.numberingPart);
   layOutFormulas(container);
-  countPages([...container.querySelectorAll(PAGE_SELECTOR)]);
+  const sections = [...container.querySelectorAll<HTMLElement>(PAGE_SELECTOR)];
+  sizePages(sections);
+  countPages(sections);
   const files = new Set(container.innerHTML.match(/\bblob:[^"')&\s]+/g));
   const pages = document.createDocumentFragment();
   pages.append(...container.childNodes);

@@ -390,6 +390,18 @@ test("other programs name and write the parts of a workbook in their own way", a
   expect(grid.lacksResults).toBe(true);
 });
 
+test.each([
+  ["<xdr:twoCellAnchor><xdr:pic/></xdr:twoCellAnchor>", true],
+  ["", false],
+])("a sheet with the drawing %j has something that isn't shown: %s", async (drawing, expected) => {
+  const grid = await readGrid({
+    ...workbook("<sheetData/>"),
+    "xl/worksheets/_rels/sheet1.xml.rels": relations({ d: ["drawing", "../drawings/drawing1.xml"] }),
+    "xl/drawings/drawing1.xml": `<xdr:wsDr xmlns:xdr="x">${drawing}</xdr:wsDr>`,
+  });
+  expect(grid.hasDrawings).toBe(expected);
+});
+
 test("of a sheet with 100,000 rows the first 500 are shown, soon and with a word about it", async () => {
   const rows = Array.from(
     { length: 100_000 },
@@ -565,41 +577,57 @@ test("clauses have the numbers that Word gives them, also where a page ends with
 
 test("each page of a Word file has its own number, unless the file begins to count anew", async () => {
   const edge = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
-  const page = `${edge("begin")}<w:r><w:instrText> PAGE </w:instrText></w:r>${edge("separate")}<w:r><w:t>7</w:t></w:r>${edge("end")}`;
-  const total = '<w:fldSimple w:instr="NUMPAGES"/>';
-  const footer = `<w:p>${page}<w:r><w:t>/</w:t></w:r>${total}</w:p>`;
-  const showWith = (numbers: string) =>
+  const page = `${edge("begin")}<w:r><w:instrText> PAGE </w:instrText></w:r>${edge("separate")}<w:r><w:t>- 7 -</w:t></w:r>${edge("end")}`;
+  const showWith = (numbers: string, total = "") =>
     show(
       "report.docx",
       wordDocument(
         `<w:p><w:r><w:t>a</w:t><w:br w:type="page"/><w:t>b</w:t></w:r></w:p><w:sectPr><w:footerReference w:type="default" r:id="f"/>${numbers}</w:sectPr>`,
         {
           "word/_rels/document.xml.rels": relations({ f: ["footer", "footer1.xml"] }),
-          "word/footer1.xml": `<w:ftr ${WORD}>${footer}</w:ftr>`,
+          "word/footer1.xml": `<w:ftr ${WORD}><w:p>${page}<w:fldSimple w:instr="NUMPAGES">${total}</w:fldSimple></w:p></w:ftr>`,
         },
       ),
     );
   const footers = () => [...(paper()?.querySelectorAll("footer") ?? [])].map(({ textContent }) => textContent);
-  showWith("");
-  await expect.poll(footers).toEqual(["1/2", "2/2"]);
+  showWith('<w:pgNumType w:fmt="numberInDash"/>');
+  await expect.poll(footers).toEqual(["- 1 -2", "- 2 -2"]);
+  // Other programs write any number there, and on paper there may be more pages.
+  showWith("", "<w:r><w:t>1</w:t></w:r>");
+  await expect.poll(footers).toEqual(["- 1 -2", "- 2 -2"]);
+  showWith("", "<w:r><w:t>31</w:t></w:r>");
+  await expect.poll(footers).toEqual(["- 1 -31", "- 2 -31"]);
   showWith('<w:pgNumType w:start="5"/>');
-  await expect.poll(footers).toEqual(["7/", "7/"]);
+  await expect.poll(footers).toEqual(["- 7 -", "- 7 -"]);
 });
 
-test("each section has its own footer up to its last page", async () => {
-  const section = (id: string) =>
-    `<w:sectPr><w:footerReference w:type="default" r:id="${id}"/><w:pgSz w:w="3000" w:h="3000"/></w:sectPr>`;
+test("each section has its own footer and size up to its last page", async () => {
+  const section = (name: string, width: number, type = "nextPage") =>
+    `<w:sectPr><w:footerReference w:type="default" r:id="${name}"/><w:type w:val="${type}"/><w:pgSz w:w="${width}" w:h="3000"/></w:sectPr>`;
+  const last = (name: string, width: number, type?: string) =>
+    `<w:p/><w:p><w:pPr>${section(name, width, type)}</w:pPr></w:p>`;
+  const turn = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';
+  const names = ["cover", "text", "annex", "end"];
   const footer = (words: string) => `<w:ftr ${WORD}><w:p><w:r><w:t>${words}</w:t></w:r></w:p></w:ftr>`;
   show(
     "report.docx",
-    wordDocument(`<w:p><w:pPr>${section("a")}</w:pPr></w:p><w:p/>${section("b")}`, {
-      "word/_rels/document.xml.rels": relations({ a: ["footer", "footer1.xml"], b: ["footer", "footer2.xml"] }),
-      "word/footer1.xml": footer("cover"),
-      "word/footer2.xml": footer("chapter"),
-    }),
+    wordDocument(
+      `${last("cover", 3000)}${turn}${last("text", 3000)}${turn}${last("annex", 6000)}<w:p/>${section("end", 3000, "continuous")}`,
+      {
+        "word/_rels/document.xml.rels": relations(
+          Object.fromEntries(names.map((name) => [name, ["footer", `${name}.xml`] as const])),
+        ),
+        ...Object.fromEntries(names.map((name) => [`word/${name}.xml`, footer(name)])),
+      },
+    ),
   );
-  const footers = () => [...(paper()?.querySelectorAll("footer") ?? [])].map(({ textContent }) => textContent);
-  await expect.poll(footers).toEqual(["cover", "chapter"]);
+  const pages = () =>
+    [...(paper()?.querySelectorAll<HTMLElement>("section") ?? [])].map(
+      (page) => `${page.querySelector("footer")?.textContent} ${page.style.width}`,
+    );
+  await expect
+    .poll(pages)
+    .toEqual(["cover 150pt", "text 150pt", "text 150pt", "annex 300pt", "annex 300pt", "end 150pt"]);
 });
 
 test("forms keep their answers, notes their formulas, and pages have their own numbers and widths", async () => {
@@ -630,25 +658,34 @@ test("forms keep their answers, notes their formulas, and pages have their own n
 
 test("a table looks as its style says, and all its columns stand on the page", async () => {
   const shade = '<w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:fill="0000FF"/></w:tcPr></w:tblStylePr>';
-  const row = `<w:tr>${"<w:tc><w:p><w:r><w:t>1,234,567.00</w:t></w:r></w:p></w:tc>".repeat(12)}</w:tr>`;
-  const settings = '<w:tblPr><w:tblStyle w:val="s"/><w:tblLook w:val="04A0"/></w:tblPr>';
-  show(
-    "table.docx",
-    wordDocument(`<w:tbl>${settings}${row}${row}</w:tbl>`, {
-      "word/_rels/document.xml.rels": relations({ s: ["styles", "styles.xml"] }),
-      "word/styles.xml": `<w:styles ${WORD}><w:style w:type="table" w:styleId="s">${shade}</w:style></w:styles>`,
-    }),
-  );
-  const lastCells = () => [...(paper()?.querySelectorAll("td:last-child") ?? [])];
+  const settings =
+    '<w:tblPr><w:tblStyle w:val="s"/><w:tblW w:w="20000" w:type="dxa"/><w:tblLook w:val="04A0"/></w:tblPr>';
+  const amount = "<w:p><w:r><w:t>1,234,567.00</w:t></w:r></w:p>";
+  const table = (content: string) => {
+    const row = `<w:tr>${`<w:tc>${content}</w:tc>`.repeat(12)}</w:tr>`;
+    return `<w:tbl>${settings}${row}${row}</w:tbl>`;
+  };
+  const lastCells = () => [...(paper()?.querySelectorAll("article > table > tr > td:last-child") ?? [])];
   const grounds = () => lastCells().map((cell) => getComputedStyle(cell).backgroundColor);
-  await expect.poll(grounds).toEqual(["rgb(0, 0, 255)", "rgba(0, 0, 0, 0)"]);
   const gap = () => {
     const [page, cell] = [paper()?.querySelector("section"), lastCells()[0]].map((each) =>
       each?.getBoundingClientRect(),
     );
     return (page?.right ?? 0) - (cell?.right ?? 0);
   };
-  await expect.poll(gap).toBeGreaterThan(0);
+  // Tables within keep their width.
+  for (const content of [amount, `${table(amount)}<w:p/>`]) {
+    show(
+      "table.docx",
+      wordDocument(table(content), {
+        "word/_rels/document.xml.rels": relations({ s: ["styles", "styles.xml"] }),
+        "word/styles.xml": `<w:styles ${WORD}><w:style w:type="table" w:styleId="s">${shade}</w:style></w:styles>`,
+      }),
+    );
+    await expect.poll(() => paper()?.querySelectorAll("table").length).toBe(content === amount ? 1 : 25);
+    await expect.poll(grounds).toEqual(["rgb(0, 0, 255)", "rgba(0, 0, 0, 0)"]);
+    await expect.poll(gap).toBeGreaterThan(0);
+  }
 });
 
 test("a document that changes is read on at the same place", async () => {

@@ -1,7 +1,10 @@
 import { all, child, make, prefixedAttribute } from "./xml";
 
-/** Only the program that shows a Word file knows the numbers of its pages. Until they are drawn, a sign stands there. */
-const SIGNS: Readonly<Record<string, string>> = { PAGE: "\uF8F0", NUMPAGES: "\uF8F1" };
+/**
+ * Only the program that shows a Word file knows the numbers of its pages. Until they are drawn, a sign stands there that no
+ * text has.
+ */
+const SIGNS: Readonly<Record<string, string>> = { PAGE: "\uFDD0", NUMPAGES: "\uFDD1" };
 
 const signOf = (command: string | null | undefined) => SIGNS[/\w+/.exec(command ?? "")?.[0].toUpperCase() ?? ""];
 
@@ -9,16 +12,18 @@ const signOf = (command: string | null | undefined) => SIGNS[/\w+/.exec(command 
 export function countsPlainly(root: Element): boolean {
   return all(root, "pgNumType").every((type, index) => {
     const [start = "1", format = "decimal"] = ["start", "fmt"].map((name) => prefixedAttribute(type, name)?.value);
-    return format === "decimal" && start === "1" && (index === 0 || !prefixedAttribute(type, "start"));
+    return (
+      /^(decimal|numberInDash)$/.test(format) && start === "1" && (index === 0 || !prefixedAttribute(type, "start"))
+    );
   });
 }
 
-/** A field shows what its program saw last: of the page one number for all, of their count the right one, or nothing. */
+/** The sign goes before the number that the file's own program saw last, which may have dashes around it. */
 function markField(command: string | null | undefined, place: Element, shown: readonly Element[]): void {
   const sign = signOf(command);
-  const isKnown = sign === SIGNS["NUMPAGES"] && shown.some(({ textContent }) => textContent !== "");
-  if (!sign || isKnown) return;
-  place.replaceWith(make(place, "t", sign));
+  if (!sign) return;
+  const seen = shown.map(({ textContent }) => textContent).join("");
+  place.replaceWith(make(place, "t", /\d/.test(seen) ? seen.replace(/(?=\d)/, sign) : sign));
   for (const text of shown) text.remove();
 }
 
@@ -38,7 +43,7 @@ export function markPageNumbers(margin: Element): void {
     if (each.localName === "instrText" && depth === 1 && !command) command = each;
     else if (command && each.localName === "t") shown.push(each);
     if (depth > 0 || !command) continue;
-    markField(command.textContent, command, shown);
+    markField(command.textContent, shown[0] ?? command, shown);
     command = undefined;
     shown = [];
   }
@@ -49,8 +54,10 @@ export function countPages(pages: readonly Element[]): void {
     const texts = document.createTreeWalker(page, NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
       const text = texts.currentNode as Text;
-      const numbers: Readonly<Record<string, number>> = { "\uF8F0": index + 1, "\uF8F1": pages.length };
-      const counted = text.data.replace(/[\uF8F0\uF8F1]/g, (sign) => String(numbers[sign]));
+      // A page here may be longer than one on paper: then the file knows their count better.
+      const counted = text.data
+        .replace(/\uFDD0\d*/g, String(index + 1))
+        .replace(/\uFDD1(\d*)/g, (_sign, seen) => String(Math.max(pages.length, Number(seen))));
       if (counted !== text.data) text.data = counted;
     }
   }

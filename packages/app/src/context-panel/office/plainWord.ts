@@ -1,5 +1,6 @@
 import { strFromU8, strToU8, unzip, zipSync } from "fflate";
 import { countsPlainly, markPageNumbers } from "./pageNumbers";
+import { isContent, turnPages } from "./pageTurns";
 import { commonSign } from "./signs";
 import { all, attribute, child, make, numberOf, parseXml, prefixedAttribute } from "./xml";
 
@@ -43,6 +44,9 @@ function plainForm(element: Element): readonly Node[] | undefined {
   switch (localName) {
     case "p":
       return isDeletedParagraph(element) ? [] : undefined;
+    case "tbl":
+      applyTableStyle(element);
+      return undefined;
     case "r":
       return parentElement?.localName === "r" ? [...children].filter((each) => each.localName !== "rPr") : undefined;
     case "AlternateContent": {
@@ -97,83 +101,12 @@ function answerOf(field: Element): string {
   return prefixedAttribute(all(list, "listEntry")[Number(chosen)], "val")?.value ?? "";
 }
 
-const isContent = ({ localName, textContent }: Element) =>
-  localName === "t" ? textContent !== "" : localName === "drawing" || localName === "pict";
-
 /** Deleted or moved away as a tracked change. Its number would stay behind, alone in its line. */
 function isDeletedParagraph(paragraph: Element): boolean {
   const mark = child(child(paragraph, "pPr"), "rPr");
   const isGone = child(mark, "del") !== undefined || child(mark, "moveFrom") !== undefined;
   return isGone && !all(paragraph, "*").some((each) => isContent(each) && !each.closest("del, moveFrom"));
 }
-
-/**
- * The renderer cuts a paragraph in which a page ends, and numbers both halves. So pages begin with whole paragraphs; only
- * a break that was set between words stays.
- */
-function turnPages(body: Element): void {
-  const blocks = [...body.children].filter(({ localName }) => localName === "p" || localName === "tbl");
-  const sections = beginSections(body, blocks);
-  const beginning = new Set(sections.keys());
-  for (const [index, block] of blocks.entries()) {
-    if (block.localName !== "p") continue;
-    const content = all(block, "*").filter(isContent);
-    const breaks = all(block, "br").filter((each) => prefixedAttribute(each, "type")?.value === "page");
-    const marks = all(block, "lastRenderedPageBreak");
-    const [mark] = marks;
-    if (index > 0 && mark && !breaks.some((each) => precedes(each, mark))) beginning.add(block);
-    for (const each of marks) each.remove();
-    for (const each of breaks) {
-      const hasBefore = content.some((part) => precedes(part, each));
-      const hasAfter = content.some((part) => precedes(each, part));
-      const first = hasAfter ? block : blocks[index + 1];
-      if ((hasBefore && hasAfter) || first?.localName !== "p") continue;
-      beginning.add(first);
-      each.remove();
-    }
-  }
-  for (const paragraph of beginning) {
-    const properties = child(paragraph, "pPr") ?? make(paragraph, "pPr");
-    properties.append(make(paragraph, "pageBreakBefore"));
-    paragraph.prepend(properties);
-    // Without a paragraph of its own, the page's end would have the format of the section before. Where that ends, it
-    // should, with its footer; but in another size the renderer would turn a page too many.
-    if (!sections.get(paragraph)) paragraph.before(make(paragraph, "p"));
-  }
-}
-
-/**
- * The first paragraphs of the sections that begin a page, which the renderer would draw on the page before, and whether
- * that has the same size.
- */
-function beginSections(body: Element, blocks: readonly Element[]): ReadonlyMap<Element, boolean> {
-  const sections = all(body, "sectPr").filter(({ parentElement }) => parentElement?.localName !== "sectPrChange");
-  for (const [index, section] of sections.entries()) inheritMargins(section, sections[index - 1]);
-  const beginnings = new Map<Element, boolean>();
-  for (const [index, section] of sections.entries()) {
-    const following = sections[index + 1];
-    const type = prefixedAttribute(child(following, "type"), "val")?.value;
-    const last = section.closest("p");
-    const next = last ? blocks[blocks.indexOf(last) + 1] : undefined;
-    if (!next || type === "continuous" || type === "nextColumn") continue;
-    const first = next.localName === "p" ? next : make(next, "p");
-    if (first !== next) next.before(first);
-    beginnings.set(first, child(section, "pgSz")?.isEqualNode(child(following, "pgSz") ?? null) ?? false);
-  }
-  return beginnings;
-}
-
-/** A section without a header or footer of its own has that of the section before. */
-function inheritMargins(section: Element, before: Element | undefined): void {
-  const nameOf = (element: Element) => `${element.localName} ${prefixedAttribute(element, "type")?.value}`;
-  const own = new Set([...section.children].map(nameOf));
-  for (const each of before?.children ?? []) {
-    if (/^(header|footer)Reference$/.test(each.localName) && !own.has(nameOf(each))) section.prepend(each.cloneNode());
-  }
-}
-
-const precedes = (one: Node, other: Node) =>
-  (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) > 0;
 
 /** Text in a drawn shape would lie over the paragraphs, or be missing. It becomes a frame that they flow around. */
 function liftTextBoxes(drawing: Element): boolean {
@@ -216,7 +149,6 @@ function complete(element: Element): void {
     element.append(make(element, `${localName}Pr`));
   if ((localName === "nary" || localName === "rad") && !child(element, "e")) element.append(make(element, "e"));
   if (localName === "pic" && !(child(child(element, "blipFill"), "blip") && child(element, "spPr"))) element.remove();
-  if (localName === "tbl") applyTableStyle(element);
   if (localName === "lvlText") {
     const font = prefixedAttribute(all(element.parentElement ?? undefined, "rFonts")[0], "ascii")?.value ?? "";
     const text = prefixedAttribute(element, "val");
