@@ -113,11 +113,12 @@ test("quoted HTML that is moved out of its section covers nothing", () => {
 });
 
 test("prices stay text, formulas are typeset after the stream, also with a pipe in a table", async () => {
-  const text = "$5 and $6 each, $x^2$\n\n| a | b |\n|---|---|\n| $a|b$ | c |";
+  const text = "$5 and $6 each, $x^2$\n\n| a | b |\n|---|---|\n| $a|b$ | \\(2 \\times $5 = 10$\\) |";
   type(text);
   expect([find("p").textContent, find("td").textContent]).toEqual(["$5 and $6 each, $x^2$", "$a|b$"]);
   show({ text, streamingKey: "part" });
-  await expect.poll(() => host.querySelectorAll(".katex").length).toBe(2);
+  await expect.poll(() => host.querySelectorAll(".katex").length).toBe(3);
+  expect(host.querySelector(".katex-error")).toBeNull();
   expect(host.textContent).toContain("$5 and $6 each");
   expect(find("tbody tr").children.length).toBe(2);
   expect(find("tbody td annotation").textContent).toBe("a|b");

@@ -75,6 +75,15 @@ test("formulas are typeset in text, tables and HTML, not in code or names of ima
   expect(html.match(/<td>/g)?.length).toBe(2);
 });
 
+test.each(["US$/h | HK$/h", "Price [$] | Cost [$]", "单价$|总价$"])(
+  "the head of a table may hold prices: %s",
+  (head) => {
+    const html = math.renderMarkdown(`|${head}|\n|---|---|\n|$P(A|B)$|$ 5 |`);
+    expect(html.match(/<th>/g)?.length).toBe(2);
+    expect(html).toContain("<m>P(A|B)</m>");
+  },
+);
+
 test.each(["\\", "\\[", "\\(", "$a", "> \\[\n"])("%j again and again takes no time", (sign) => {
   const text = sign.repeat(5000);
   const start = performance.now();

@@ -70,8 +70,8 @@ export function createMathMarkdownRenderer(typeset: Typesetter): MathRenderer {
 }
 
 const TYPESETTING = { throwOnError: false, strict: false, errorColor: "var(--danger)" } as const;
-/** Money in a formula, as in `2 \times $50`, would end it. */
-const AMOUNT_SIGN = /(?<!\\)\$(?=\d)/g;
+/** Money in a formula, as in `2 \times $50` and `3 \times 5$`, would end it. */
+const MONEY_SIGN = /(?<!\\)\$/g;
 const FONT_PREFIX = "KaTeX";
 const FONT_WAIT_MS = 2000;
 
@@ -100,7 +100,7 @@ async function load(): Promise<MathRenderer> {
     const render = (tex: string) => katex.renderToString(tex, { ...TYPESETTING, displayMode });
     try {
       const html = render(text);
-      return html.includes("katex-error") ? render(text.replace(AMOUNT_SIGN, "\\$")) : html;
+      return html.includes("katex-error") ? render(text.replace(MONEY_SIGN, "\\$")) : html;
     } catch {
       // Not an error in the formula but in the typesetter: the source can still be read.
       return `<code>${escapeHtmlMarkup(text)}</code>`;

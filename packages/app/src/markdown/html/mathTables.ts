@@ -17,8 +17,13 @@ export function createMathTableTokenizer(linksFor: (lexer: object, table: string
     const backslash = unusedMark("\ue001", source);
     const links = linksFor(this.lexer, matched);
     const lines = matched.split("\n");
+    // No formula of the head holds a pipe if the line below has as many: | US$/h | HK$/h |
+    const isPlainHead = countPipes(lines[0]) === countPipes(lines[1]);
     const covered = lines
-      .map((line, index) => (index === 1 ? line : coverMath(line, links, pipe, backslash)))
+      .map((line, index) => {
+        const isPlain = index === 1 || (index === 0 && isPlainHead);
+        return isPlain ? line : coverMath(line, links, pipe, backslash);
+      })
       .join("\n");
     if (covered === matched) return false;
 
@@ -35,6 +40,8 @@ export function createMathTableTokenizer(linksFor: (lexer: object, table: string
     return token;
   };
 }
+
+const countPipes = (line = "") => line.split("|").length - 1;
 
 function unusedMark(character: string, source: string): string {
   let mark = character;

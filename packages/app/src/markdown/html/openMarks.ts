@@ -5,18 +5,17 @@ import { closesFence, type Fence, openingFence } from "../sections/lines";
  * make the answer jump when the rest arrives. So the end of a growing text waits, and a link shows its words alone.
  */
 
-/** Half a closing fence, table rule, underline or heading; "* **" is a rule until the item has words, and "4" a text. */
-const MARKS_ALONE = /^(?=.)(?:[ \t>]*\d{1,9}[.)]?)?[-=|:`~*_+#> \t]*$/;
+/** Half a closing fence, table rule, heading or task; "* **" is a rule until the item has words, and "4" a text. */
+const MARKS_ALONE = /^(?=.)(?:[ \t>]*\d{1,9}[.)]?)?[-=|:`~*_+#> \t]*(?:\[[ x]?\]?[ \t]*)?$/i;
 /** A definition, or what may become one. Notes, `[^1]`, are text. */
 const OPEN_DEFINITION = /^ {0,3}\[(?!\^)[^\]]*(?:\]$|\]:|$)/;
 const OPEN_TAG =
-  /^<(?:\/?[a-z][\w-]*(?:\s+[\w:@.-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>=]+))*\s*(?:[\w:@.-]+\s*(?:=\s*(?:"[^"]*|'[^']*)?)?)?\/?|[a-z][a-z+.-]{1,31}:[^\s<>]*|!-?|!--(?:(?!-->)[\s\S])*|)$/i;
+  /^<(?:\/?[a-z][\w-]*(?:\s+[\w:@.-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>=]+))*\s*(?:[\w:@.-]+\s*(?:=\s*(?:"[^"]*|'[^']*)?)?)?\/?|[a-z][a-z+.-]{1,31}:[^\s<>]*|!-?|!--(?:(?!-->)[\s\S])*|\/?)$/i;
 /** Longer paragraphs are looked through from here on. */
 const MAX_OPEN_CHARS = 4096;
 
 export function withoutOpenMarks(text: string): string {
-  const line = withoutOpenLine(text);
-  const shown = endsInMarksAlone(line) ? line.slice(0, line.lastIndexOf("\n") + 1) : line;
+  const shown = withoutMarksAlone(withoutOpenLine(withoutMarksAlone(text)));
   const start = startOfTableHead(shown);
   return start === undefined || isInFence(text) ? shown : shown.slice(0, start);
 }
@@ -30,8 +29,9 @@ function startOfTableHead(text: string): number | undefined {
 
 const isRow = (line: string) => /^[ \t]*\|/.test(line);
 
-export function endsInMarksAlone(text: string): boolean {
-  return MARKS_ALONE.test(text.slice(text.lastIndexOf("\n") + 1));
+function withoutMarksAlone(text: string): string {
+  const start = text.lastIndexOf("\n") + 1;
+  return MARKS_ALONE.test(text.slice(start)) ? text.slice(0, start) : text;
 }
 
 function withoutOpenLine(text: string): string {

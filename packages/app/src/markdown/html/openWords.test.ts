@@ -7,6 +7,8 @@ it.each([
   ["Use **`npm te", "Use <b><code>npm te</code></b>"],
   ["**`GROUP BY` and", "<b><code>GROUP BY</code> and</b>"],
   ["**Note:*", "<b>Note:</b>"],
+  ["**Name:** ____\n**Da", "<b>Name:</b> ____<br><b>Da</b>"],
+  ["**$79** ~~$99 a", "<b>$79</b> <del>$99 a</del>"],
   ["a **b** and **", "a <b>b</b> and"],
   ["**注意**请先**备", "<b>注意</b>请先<b>备</b>"],
   ["`src/*.t", "<code>src/*.t</code>"],

@@ -4,7 +4,6 @@ import { holdsToken } from "./displayMath";
 import { splitBareDisplayMathBlocks } from "./math";
 import { findOpenLine, growOpenLine, type OpenLine } from "./openLine";
 import { withoutOpenMarks } from "./openMarks";
-import { continueOpenText, findOpenText, type OpenText } from "./openText";
 import { closeLastWords } from "./openWords";
 import { plainMarkdownParser, renderSectionsHtml } from "./render";
 import { sanitizeMarkdownHtml } from "./sanitise";
@@ -41,7 +40,6 @@ export type StreamingRenderer = (text: string) => string;
 
 export function createStreamingRenderer(inert = false): StreamingRenderer {
   let remembered = NO_BEGINNING;
-  let open: OpenText | undefined;
   let line: OpenLine | undefined;
 
   function renderBlocks(text: string): string {
@@ -50,7 +48,8 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
     const beginning = mayRemember && text.startsWith(remembered.seen) ? remembered : NO_BEGINNING;
     const rest = text.slice(beginning.source.length);
     const tokens = plainMarkdownParser.lexer(beginning.head + rest);
-    if (mayRemember) closeLastWords(tokens.at(-1));
+    // Lexed alone, the last words don't know the text's definitions.
+    if (Object.keys(tokens.links).length === 0) closeLastWords(tokens.at(-1));
     const holdsHtml =
       beginning.holdsHtml ||
       tokens.some((token) => token.type === "text" || (token.raw.includes("<") && holdsToken(token, HTML)));
@@ -74,15 +73,8 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
       }
     }
     const html = holdsHtml ? sanitizeMarkdownHtml(render(tokens)) : render(tokens);
-    open = holdsHtml ? undefined : findOpenText(text, tokens, html);
     line = holdsHtml ? undefined : findOpenLine(text, tokens, html);
     return html;
-  }
-
-  function renderLine(text: string): string | undefined {
-    const grown = line && growOpenLine(line, text);
-    if (grown) open = findOpenText(text, grown.tokens, grown.html);
-    return grown?.html;
   }
 
   function renderText(text: string): string {
@@ -95,13 +87,8 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
   }
 
   return (text) => {
-    open = open && continueOpenText(open, text);
-    if (open) return open.html;
     const decided = withoutOpenMarks(text);
-    const html = renderLine(decided) ?? renderText(decided);
-    // Marks that are still held back would come out as plain text with the next words.
-    if (decided !== text) open = undefined;
-    return html;
+    return (line && growOpenLine(line, decided)) ?? renderText(decided);
   };
 }
 

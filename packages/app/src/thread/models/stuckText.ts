@@ -16,8 +16,8 @@ const MAX_SEARCHED_CHARS = 5_000_000;
 /** Marks that can open emphasis. Others, as in `2 * 3`, look for no partner. */
 const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
-/** Asterisks between digits: 20*30, （1+2）*3, and 138****8000 */
-const BETWEEN_DIGITS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g;
+/** Asterisks between digits, as in 20*30, （1+2）*3 and 138****8000, and blanks to fill in: 甲方：______，共___元。 */
+const NO_MARKS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|_{3,}/g;
 /**
  * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
  * underscores), and those of 2**10, x1**2, (a+b)**2, *.ts, COUNT(*) and 李**。
@@ -25,8 +25,6 @@ const BETWEEN_DIGITS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g;
  */
 const OPENS_NOTHING =
   /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=\b(?:[a-z]?\d+|[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
-/** A blank to fill in: 甲方：______，乙方：______。 */
-const BLANK = /_+(?<=_{3})(?![\p{L}\p{N}_*`])/uy;
 /** *明、*芳 */
 const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 
@@ -47,7 +45,7 @@ interface Reading {
 
 /** Everything in the pages that reads Markdown is made with this. */
 export function createMarkdownReader(tokenizer: Tokenizer = new StuckTextTokenizer()): Marked {
-  const emStrongMask = (text: string) => text.replace(BETWEEN_DIGITS, (found) => found.replaceAll("*", "×"));
+  const emStrongMask = (text: string) => text.replace(NO_MARKS, (found) => "×".repeat(found.length));
   return new Marked({ hooks: { emStrongMask } }).setOptions({ tokenizer });
 }
 
@@ -75,8 +73,6 @@ export class StuckTextTokenizer extends Tokenizer {
   }
 
   override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
-    BLANK.lastIndex = masked.length - source.length;
-    if (BLANK.test(masked)) return undefined;
     const isInWord = source.startsWith("_") && /\w/.test(before);
     if (isInWord || !OPENING_MARK.test(source)) return super.emStrong(source, masked, before);
     OPENS_NOTHING.lastIndex = masked.length - source.length;
