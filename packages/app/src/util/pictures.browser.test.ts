@@ -1,22 +1,8 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openTable } from "../state/pageDatabase";
 import { jsonBody, readPicture, shownAddress } from "./pictures";
 
 const pictureOf = (bytes: Uint8Array<ArrayBuffer>) => new File([bytes], "a.png", { type: "image/png" });
-
-// First: the other tests need a new worker then.
-test("a picture is read even where no worker runs", async () => {
-  const Broken = class extends Worker {
-    constructor() {
-      super("data:text/javascript,throw 1");
-    }
-  };
-  vi.stubGlobal("Worker", Broken);
-  const files = [1, 2, 3].map((byte) => pictureOf(new Uint8Array([0, 0, byte])));
-  const read = await Promise.all(files.map(readPicture));
-  vi.unstubAllGlobals();
-  expect(read).toEqual(["AAAB", "AAAC", "AAAD"].map((text) => `data:image/png;base64,${text}`));
-});
 
 test("a picture is shown, sent and stored as a file, and reads as it was", async () => {
   const url = await readPicture(pictureOf(crypto.getRandomValues(new Uint8Array(3000))));

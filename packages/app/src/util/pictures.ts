@@ -52,30 +52,13 @@ const READER = `onmessage = async ({ data: source, ports: [port] }) => {
 
 let reader: Worker | undefined;
 
-/** Where no worker runs, the page reads the picture itself, and it travels as text. */
-function readHere(source: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const file = new FileReader();
-    file.onload = () => resolve(String(file.result));
-    file.onerror = () => reject(file.error);
-    file.readAsDataURL(source);
-  });
-}
-
 /** Gives the picture's `data:` address. */
 export function readPicture(source: Blob): Promise<string> {
   reader ??= new Worker(URL.createObjectURL(new Blob([READER], { type: "text/javascript" })));
-  const worker = reader;
   const { port1, port2 } = new MessageChannel();
-  worker.postMessage(source, [port2]);
+  reader.postMessage(source, [port2]);
   return new Promise((resolve, reject) => {
-    const fail = () => {
-      reader = undefined;
-      resolve(readHere(source));
-    };
-    worker.addEventListener("error", fail);
     port1.onmessage = ({ data: { url, file, text, error } }) => {
-      worker.removeEventListener("error", fail);
       port1.close();
       if (error) return reject(error);
       const mark = addressMark(url);

@@ -8,9 +8,12 @@ const SSE_RETRY_BASE_MS = 250;
 const SSE_RETRY_MAX_MS = 30_000;
 /** About twenty usual events: they take less than `MAX_STRETCH_MS`. */
 const SLICE_BYTES = 8 * 1024;
+/** Part of an event with a picture: it makes one slice, as far as it has come. */
+const LONG_LINE_BYTES = 32 * 1024;
 const PIECE_BYTES = 512;
 const MAX_STRETCH_MS = 8;
 const BYTES_PER_MB = 1024 * 1024;
+const LINE_FEED = 10;
 
 /** "connecting" until the first connection stands, "reconnecting" whenever a later one is gone. */
 export type EngineStreamState = "connecting" | "connected" | "reconnecting";
@@ -57,7 +60,7 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
       const { done, value } = await reader.read();
       if (done || signal.aborted) return;
       onData();
-      for (let at = 0; at < value.length; at += SLICE_BYTES) {
+      for (let at = 0, end = 0; at < value.length; at = end) {
         if (workedMs >= MAX_STRETCH_MS) {
           // Many events have piled up: the window draws and takes keys between two tasks. A timer wouldn't do, which a
           // hidden page gets only once a second.
@@ -65,7 +68,10 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
           workedMs = 0;
         }
         const started = performance.now();
-        splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
+        const lineEnd = value.indexOf(LINE_FEED, at);
+        const lineBytes = (lineEnd < 0 ? value.length : lineEnd) - at;
+        end = at + (lineBytes > LONG_LINE_BYTES ? lineBytes : SLICE_BYTES);
+        splitter.push(decodeSlice(decoder, value.subarray(at, end)), handleFrame);
         workedMs += performance.now() - started;
       }
     }
@@ -105,12 +111,14 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
 
 /**
  * Decodes in short pieces and joins them. The browser keeps longer decoded texts outside the script's heap: in a flood
- * of events it frees hundreds of them at once, and the window stands still for up to a tenth of a second.
+ * of events it frees hundreds of them at once, and the window stands still for up to a tenth of a second. Only a long
+ * line is decoded at once: a picture would have ten thousand pieces.
  */
-function decodePieces(decoder: TextDecoder, bytes: Uint8Array): string {
+function decodeSlice(decoder: TextDecoder, bytes: Uint8Array): string {
+  const pieceBytes = bytes.length > SLICE_BYTES ? bytes.length : PIECE_BYTES;
   let text = "";
-  for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
-    text += decoder.decode(bytes.subarray(at, at + PIECE_BYTES), { stream: true });
+  for (let at = 0; at < bytes.length; at += pieceBytes) {
+    text += decoder.decode(bytes.subarray(at, at + pieceBytes), { stream: true });
   }
   return text;
 }
