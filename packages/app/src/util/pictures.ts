@@ -8,7 +8,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 
 interface Picture {
   /** `data:` */
-  readonly url: string;
+  url: string;
   readonly file: Blob;
   /** A file that holds `url`. */
   readonly text: Blob;
@@ -36,7 +36,10 @@ const pictures = createLruCache<string, Picture>({
 function findPicture(value: unknown): Picture | undefined {
   const picture = typeof value === "string" ? pictures.get(addressMark(value)) : undefined;
   // Two scans of one size may have the same mark.
-  return picture?.url === value ? picture : undefined;
+  if (!picture || picture.url !== value) return undefined;
+  // The engine's event has brought the same text once more: to compare it with itself takes no time, and one copy can go.
+  picture.url = value;
+  return picture;
 }
 
 /** Runs in a worker. Keeps a copy: the file on the disk may change or go. */
@@ -44,7 +47,7 @@ const READER = `onmessage = async ({ data: source, ports: [port] }) => {
   try {
     const file = new Blob([await source.arrayBuffer()], { type: source.type });
     const url = new FileReaderSync().readAsDataURL(file);
-    port.postMessage({ url, file, text: new Blob([url]) });
+    port.postMessage({ url, file, text: new Blob([url]), address: URL.createObjectURL(file) });
   } catch (error) {
     port.postMessage({ error });
   }
@@ -58,12 +61,12 @@ export function readPicture(source: Blob): Promise<string> {
   const { port1, port2 } = new MessageChannel();
   reader.postMessage(source, [port2]);
   return new Promise((resolve, reject) => {
-    port1.onmessage = ({ data: { url, file, text, error } }) => {
+    port1.onmessage = ({ data: { error, ...picture } }) => {
       port1.close();
       if (error) return reject(error);
-      const mark = addressMark(url);
-      if (!pictures.has(mark)) pictures.set(mark, { url, file, text, address: URL.createObjectURL(file) });
-      resolve(url);
+      const mark = addressMark(picture.url);
+      if (!pictures.has(mark)) pictures.set(mark, picture);
+      resolve(picture.url);
     };
   });
 }

@@ -71,8 +71,8 @@ export function carryOver(text: string, before: string, now: string): string {
 /** In bytes of memory: texts count twice their length, a picture also what it takes when drawn or sent. */
 function estimateAttachmentBytes(attachment: ComposerAttachment): number {
   const { id, name, mime, url, previewUrl = "", path = "", size = 0 } = attachment;
-  const texts = new Set([id, name, mime, url, previewUrl, path]);
-  const textBytes = [...texts].reduce((total, text) => total + 2 * text.length, 0);
+  const texts = [id, name, mime, url, previewUrl === url ? "" : previewUrl, path];
+  const textBytes = texts.reduce((total, text) => total + 2 * text.length, 0);
   return Math.max(textBytes, path === "" ? (size * 8) / 3 : 0);
 }
 
