@@ -47,7 +47,7 @@ const READER = `onmessage = async ({ data: source, ports: [port] }) => {
   try {
     const file = new Blob([await source.arrayBuffer()], { type: source.type });
     const url = new FileReaderSync().readAsDataURL(file);
-    port.postMessage({ url, file, text: new Blob([url]), address: URL.createObjectURL(file) });
+    port.postMessage({ url, file, text: new Blob([url]) });
   } catch (error) {
     port.postMessage({ error });
   }
@@ -61,12 +61,12 @@ export function readPicture(source: Blob): Promise<string> {
   const { port1, port2 } = new MessageChannel();
   reader.postMessage(source, [port2]);
   return new Promise((resolve, reject) => {
-    port1.onmessage = ({ data: { error, ...picture } }) => {
+    port1.onmessage = ({ data: { url, file, text, error } }) => {
       port1.close();
       if (error) return reject(error);
-      const mark = addressMark(picture.url);
-      if (!pictures.has(mark)) pictures.set(mark, picture);
-      resolve(picture.url);
+      const mark = addressMark(url);
+      if (!pictures.has(mark)) pictures.set(mark, { url, file, text, address: URL.createObjectURL(file) });
+      resolve(url);
     };
   });
 }
