@@ -37,7 +37,7 @@ function findPicture(value: unknown): Picture | undefined {
   const picture = typeof value === "string" ? pictures.get(addressMark(value)) : undefined;
   // Two scans of one size may have the same mark.
   if (!picture || picture.url !== value) return undefined;
-  // The engine's event has brought the same text once more: to compare it with itself takes no time, and one copy can go.
+  // The engine sends the text back as a new one. Kept in place of the first, it is equal at a glance from now on.
   picture.url = value;
   return picture;
 }
