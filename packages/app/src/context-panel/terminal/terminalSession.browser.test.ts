@@ -50,8 +50,11 @@ async function answersTo(ptyID: string, ...pieces: string[]): Promise<string[]> 
 const ALT_BRACKET = "\u001b]";
 
 test("programs get one answer to what they ask, also when their terminal comes back", async () => {
-  const questions = "\u001b[c\u001b[>c\u001b[6n\u001b]11;?\u001b\\\u001b[?12$p\u001b[?1004h";
+  const questions = "\u001b[c\u001b[>c\u001b[999;999H\u001b[6n\r\u001b]11;?\u001b\\\u001b[?12$p\u001b[?1004h";
   newTerminals.add("pty_new");
-  expect(await answersTo("pty_new", `${questions} ready`)).toHaveLength(6);
+  const answers = await answersTo("pty_new", `${questions} ready`);
+  expect(answers).toHaveLength(6);
+  // Nothing is drawn before the terminal has its own size.
+  expect(answers).not.toContain("\u001b[24;80R");
   expect(await answersTo("pty_new", questions, "tide\r\n".repeat(20_000), `${questions} ready`)).toEqual([]);
 });

@@ -141,13 +141,14 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   const isOpen = () => socket.readyState === WebSocket.OPEN;
   const isShown = () => isLive && isActive;
 
-  // Output: one piece a frame, and the next one only when the last is drawn.
+  // Output: one piece a frame, and the next one only when the last is drawn. Before the terminal has its size, the lines
+  // of a whole screen would lie over each other.
 
   const scheduleDrain = () => {
-    if (!isShown() || isWriting || drainFrame !== 0 || buffer.empty) return;
+    if (!sizes || isWriting || drainFrame !== 0 || buffer.empty) return;
     drainFrame = requestAnimationFrame(() => {
       drainFrame = 0;
-      const bytes = isShown() ? buffer.shift() : undefined;
+      const bytes = sizes && buffer.shift();
       if (!bytes) return;
       isWriting = true;
       isRepeating ??= !newTerminals.delete(ptyID);
