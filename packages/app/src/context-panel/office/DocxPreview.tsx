@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
 import { useElementSize } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
@@ -128,9 +129,12 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
         release = releaseFiles;
         place.current = paper.scrollingElement?.scrollTop || undefined;
         paper.body.replaceChildren(pages);
-        setPageCount(Math.max(1, paper.querySelectorAll(PAGE_SELECTOR).length));
-        setDrawing((count) => count + 1);
-        setStatus("ready");
+        // At once: else the pages would stand at full size for a moment, at another place.
+        flushSync(() => {
+          setPageCount(Math.max(1, paper.querySelectorAll(PAGE_SELECTOR).length));
+          setDrawing((count) => count + 1);
+          setStatus("ready");
+        });
       },
       () => isWanted && setStatus("failed"),
     );
@@ -141,22 +145,19 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
   }, [bytes, paper]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages fit another width
-  useEffect(() => {
-    if (status !== "ready") return undefined;
-    const frame = requestAnimationFrame(() => {
-      const available = Math.max(0, (paper?.documentElement.clientWidth ?? 0) - PANE_MARGIN_PX);
-      let shown = 1;
-      fitTables(listPages());
-      for (const each of listPages()) {
-        shown = pageFactor(each, available, zoom);
-        each.dataset["previewScale"] = String(shown);
-        each.style.setProperty("--docx-page-scale", String(shown));
-      }
-      setScale(shown);
-      if (place.current !== undefined) paper?.defaultView?.scrollTo(0, place.current);
-      place.current = undefined;
-    });
-    return () => cancelAnimationFrame(frame);
+  useLayoutEffect(() => {
+    if (status !== "ready") return;
+    const available = Math.max(0, (paper?.documentElement.clientWidth ?? 0) - PANE_MARGIN_PX);
+    let shown = 1;
+    fitTables(listPages());
+    for (const each of listPages()) {
+      shown = pageFactor(each, available, zoom);
+      each.dataset["previewScale"] = String(shown);
+      each.style.setProperty("--docx-page-scale", String(shown));
+    }
+    setScale(shown);
+    if (place.current !== undefined) paper?.defaultView?.scrollTo(0, place.current);
+    place.current = undefined;
   }, [status, drawing, zoom, size?.width]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages have moved

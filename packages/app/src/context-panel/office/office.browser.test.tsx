@@ -696,9 +696,12 @@ test("a document that changes is read on at the same place", async () => {
   const scroller = () => paper()?.scrollingElement ?? place;
   await expect.poll(() => scroller().scrollHeight).toBeGreaterThan(1_000);
   scroller().scrollTop = 600;
+  const view = () => [scroller().scrollTop, paper()?.querySelector("section")?.getBoundingClientRect().width];
+  const before = view();
   show("letter.docx", letter("new"));
-  await expect.poll(() => paper()?.body.textContent).toContain("new 199");
-  await expect.poll(() => scroller().scrollTop).toBe(600);
+  // No frame shows it in another size or at another place.
+  while (!paper()?.body.textContent.includes("new 199")) await new Promise(requestAnimationFrame);
+  expect(view()).toEqual(before);
 
   const table = (word: string) => {
     const row = (line: number) => `<row r="${line + 1}"><c r="A${line + 1}" t="str"><v>${word} ${line}</v></c></row>`;
