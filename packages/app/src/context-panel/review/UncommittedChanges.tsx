@@ -3,6 +3,7 @@ import { type FormEvent, useCallback, useMemo, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { inLanguage, translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import type { EngineInstance } from "../../runtime/store/engineStore";
 import {
   fileStatusFingerprint,
   gitStatusDirectory,
@@ -46,7 +47,11 @@ function useReviewDirectory(directory: string): string {
 
 const NO_FILES: readonly FileChangeEntry[] = [];
 
-/** The uncommitted files as far as they are known. The same list as long as git reports the same. */
+/** The uncommitted files as far as they are known. */
+const listFiles = (instance: EngineInstance | undefined) =>
+  instance?.fileStatus ? summarizeFileStatus(instance.fileStatus).files : NO_FILES;
+
+/** The same list as long as git reports the same. */
 function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
   const { store } = useRuntime();
   const fingerprint = useRuntimeSelector(
@@ -59,10 +64,7 @@ function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
     ),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the store's list is changed in place
-  return useMemo(() => {
-    const { fileStatus } = store.get().instances[directory] ?? {};
-    return fileStatus ? summarizeFileStatus(fileStatus).files : NO_FILES;
-  }, [store, directory, fingerprint]);
+  return useMemo(() => listFiles(store.get().instances[directory]), [store, directory, fingerprint]);
 }
 
 /** What isn't committed yet: to be read, committed in parts, or discarded as a whole. */
@@ -111,7 +113,9 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         const instance = runtime.store.get().instances[directory];
         // Else the agent's last files would be missing where git is slow.
         await instance?.editsListed;
-        const { hash } = await runtime.api.gitCommit(reviewDirectory, text, tickedOf(instance?.fileStatus ?? files));
+        const listed = listFiles(instance);
+        const paths = tickedOf(listed.length > 0 ? listed : files);
+        const { hash } = await runtime.api.gitCommit(reviewDirectory, text, paths);
         return `${translate("git.committed")} ${hash}`;
       } catch (error) {
         giveBack(message);
