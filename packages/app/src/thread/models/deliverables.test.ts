@@ -52,7 +52,7 @@ test.each([
   ["报告已生成，您可以下载：\n| 文件 |\n|---|\n| [a](a.docx) |\n\n结论见 [x](x.md)", ["a.docx"]],
   ["I've saved two files.\n\n📄 [a](a.docx)\n📊 [b](b.xlsx)\n\n**Sources**\n* [x](x.csv)", ["a.docx", "b.xlsx"]],
   [
-    "已创建：\n### 合同\n- 正文\n    - [a](a.docx)\n### 报表\n[b](b.xlsx)\n### 参考资料\n- [x](x.pdf)",
+    "已创建：\n### 合同\n- 正文\n    - [a](a.docx)\n### 报表\n[b](b.xlsx)\n### 使用的原始文件\n- [x](x.pdf)",
     ["a.docx", "b.xlsx"],
   ],
   ["已根据以下资料生成报告：\n- [x](x.pdf)\n\n已根据 [y](y.docx) 生成 [a](a.docx)", ["a.docx"]],

@@ -101,7 +101,7 @@ const NEGATED_CLAIM = new RegExp(
 /** What was read, not what was made: "已根据以下资料生成报告：", "参考资料", "根据 [a](a.pdf)". */
 const SOURCE = "(?:根据|依据|基于|按照|参考了?|[来取]自|\\b(?:from|based on)) ?";
 const SOURCES = new RegExp(
-  `${SOURCE}(?:以下|下列|这些|the following|these)|参考(?:资料|文献)|来源|\\b(?:sources|references)\\b`,
+  `${SOURCE}(?:以下|下列|这些|the following|these)|参考(?:资料|文献)|原始(?:资料|文件|数据)|来源|\\b(?:sources|references)\\b`,
   "i",
 );
 const LIST_ENTRY = /^\s*(?:[-*+] |\d+[.)] |\|)/;
