@@ -136,7 +136,31 @@ test("a draft goes on in the window that opens it, unless that one has its own",
   expect(await attached(first)).toEqual([]);
 });
 
-test("after a crash of the application, what was written in its windows is there again", async () => {
+/** Ends all processes in one moment, once the last change is on the disk, which takes some milliseconds. */
+async function killEverything(page: Page): Promise<Page> {
+  const isStored = () =>
+    page.evaluate(async () => {
+      const ask = <T>(request: IDBRequest<T>) =>
+        new Promise<T>((resolve) => {
+          request.onsuccess = () => resolve(request.result);
+        });
+      const database = await ask(indexedDB.open("ostrel.prompt-changes.v1"));
+      const changes = await ask(database.transaction("changes").objectStore("changes").getAll());
+      database.close();
+      return changes.some(({ time }) => String(time) === localStorage.getItem("ostrel.lastPromptChange.v1"));
+    });
+  const browser = await page.context().browser()?.newBrowserCDPSession();
+  await expect.poll(isStored).toBe(true);
+  browser?.send("Browser.crash").catch(() => {});
+  app.run.process.kill("SIGKILL");
+  await app.stop();
+  app = await user.start();
+  const next = await app.window();
+  await openProject(next, "tidewatch");
+  return next;
+}
+
+test("when everything is killed, what was written in its windows is there again", async () => {
   const [first, second] = await openTwice();
   const field = (page: Page) => page.getByTestId("composer-input");
   for (const [page, text] of [
@@ -151,11 +175,7 @@ test("after a crash of the application, what was written in its windows is there
   await second.keyboard.press("ControlOrMeta+a");
   await second.keyboard.type("list");
 
-  app.run.process.kill("SIGKILL");
-  await app.stop();
-  app = await user.start();
-  const next = await app.window();
-  await openProject(next, "tidewatch");
+  const next = await killEverything(second);
   const look = async () => {
     await next.getByTestId("session-new").click();
     await next.getByTestId("session-item").first().click();
@@ -168,6 +188,29 @@ test("after a crash of the application, what was written in its windows is there
   await next.getByTestId("msg-user").filter({ hasText: "flood" }).waitFor();
   await look();
   await expect.poll(() => field(next).textContent()).toBe("ebb");
+});
+
+test("when everything is killed, a picture is there once, in the composer or in its message", async () => {
+  const directory = user.project("tidewatch", README);
+  const first = await openFirstProject(app, directory);
+  await attach(first, "ebb.png");
+  await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
+  const second = await killEverything(first);
+  await expect.poll(() => attached(second)).toEqual(["ebb.png"]);
+
+  await sendPrompt(second, "read README.md");
+  const readPrompts = async () => {
+    const [session] = (await app.engine("GET", "/session", { directory })) as { id: string }[];
+    const messages = session ? await app.engine("GET", `/session/${session.id}/message`, { directory }) : [];
+    return (messages as { info: { role: string } }[]).filter(({ info }) => info.role === "user").length;
+  };
+  await expect.poll(readPrompts).toBe(1);
+  const third = await killEverything(second);
+  await third.getByTestId("composer-input").waitFor();
+  expect([await third.getByTestId("composer-input").textContent(), ...(await attached(third))]).toEqual([""]);
+  await third.getByTestId("session-item").first().click();
+  await expect.poll(() => third.getByTestId("user-image-thumbnail").count()).toBe(1);
+  expect([await third.getByTestId("composer-input").textContent(), ...(await attached(third))]).toEqual([""]);
 });
 
 test("a project that is opened while its models can't be read takes work as soon as they can", async () => {

@@ -2,6 +2,7 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import "../ui/tokens.css";
 import "../ui/base.css";
+import { promptStorageReady } from "../state/promptStorage";
 import { FeatureErrorBoundary } from "../ui/FeatureErrorBoundary";
 import { keepFocus } from "../ui/keptFocus";
 import { Tooltips } from "../ui/Tooltip";
@@ -13,6 +14,7 @@ import { ThemeApplier } from "./start/ThemeApplier";
 
 installRendererDiagnostics();
 keepFocus();
+await promptStorageReady;
 try {
   const root = document.getElementById("root");
   if (!root) throw new Error("Ostrel root element is missing");

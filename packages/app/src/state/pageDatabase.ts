@@ -26,6 +26,18 @@ function openDatabase(name: string, table: string, onClose: () => void): Promise
   });
 }
 
+const underWay = new Set<Promise<unknown>>();
+
+function track<T>(operation: Promise<T>): Promise<T> {
+  underWay.add(operation);
+  return operation.finally(() => underWay.delete(operation));
+}
+
+/** Begins when all that is being written by now, to whatever table, is on the disk. */
+export function inTurn<T>(operation: () => Promise<T>): Promise<T> {
+  return track(Promise.allSettled(underWay).then(operation));
+}
+
 /** Each database has one table. Every operation may fail: the browser refuses or has no room. */
 export function openTable(name: string, table: string): DatabaseTable {
   let opened: Promise<IDBDatabase> | undefined;
@@ -50,9 +62,7 @@ export function openTable(name: string, table: string): DatabaseTable {
   };
   return {
     read: async (key) => withAddresses(await use<unknown>("readonly", (store) => store.get(key))),
-    write: async (key, value) => {
-      await use("readwrite", (store) => store.put(withFiles(value), key));
-    },
+    write: (key, value) => track(use("readwrite", (store) => store.put(withFiles(value), key)).then(() => {})),
     remove: (key) => use("readwrite", (store) => store.delete(key)),
     keys: async () => (await use("readonly", (store) => store.getAllKeys())).map(String),
   };

@@ -5,9 +5,10 @@ import { useMemo, useSyncExternalStore } from "react";
 import type { MessageKey } from "../i18n/catalogue";
 import { requestFailureText } from "../i18n/requestFailures";
 import { createMessageID, directorySessionKey, randomBase62 } from "../util/ids";
-import { type KeyValueStorage, localPageStorage, onStorageChange } from "../util/storage";
+import { type KeyValueStorage, onStorageChange } from "../util/storage";
 import { createPageClaims, type PageClaims, RELOAD_MS } from "./pageClaims";
 import { type DatabaseTable, openTable } from "./pageDatabase";
+import { promptStorage, promptStorageReady } from "./promptStorage";
 import {
   completeHeavyEntry,
   isHeavyRequest,
@@ -272,7 +273,8 @@ export function createSendQueueStore({
   if (onEnqueue) enqueued.on((session) => onEnqueue(...session));
   if (storage && claims) {
     // Refused claims or storage leave the queue in memory.
-    claimDocuments(claims)
+    promptStorageReady
+      .then(() => claimDocuments(claims))
       .then(removeForgottenRequests)
       .catch(() => {});
     onStorageChange((key) => {
@@ -415,7 +417,7 @@ export function createSendQueueStore({
 
 /** The page's queue. */
 export const sendQueue = createSendQueueStore({
-  storage: localPageStorage(),
+  storage: promptStorage,
   claims: createPageClaims(),
   heavyRequests: openTable("ostrel.send-queue.v1", "requests"),
 });

@@ -1,4 +1,5 @@
 import { type DatabaseTable, openTable } from "../../state/pageDatabase";
+import { promptStorageReady } from "../../state/promptStorage";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 
 /**
@@ -18,8 +19,8 @@ export interface DraftFiles {
  */
 const LEFTOVER_MS = 7 * 24 * 60 * 60 * 1000;
 /**
- * The browser removes a file at once, but writes to the disk only seconds later that no draft names it: if the
- * application is killed in between, the old draft comes back and needs its files.
+ * The browser removes a file at once, but its storage is on the disk only seconds later: if the application is killed in
+ * between, the old draft may come back and need its files.
  */
 const KEPT_MS = 10_000;
 /** Most ids begin with the time. */
@@ -36,7 +37,7 @@ export function createDraftFiles(
     for (const key of await table.keys()) if (isGone(idOf(key)) && !isNamed(idOf(key))) await table.remove(key);
   };
   // Removes what earlier pages had no time to remove. It also opens the database, which can then store a file at once.
-  removeUnnamed(isLeftover).catch(() => {});
+  promptStorageReady.then(() => removeUnnamed(isLeftover)).catch(() => {});
 
   return {
     async read(ids) {

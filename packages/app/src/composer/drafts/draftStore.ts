@@ -1,5 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { openTable } from "../../state/pageDatabase";
+import { inTurn, openTable } from "../../state/pageDatabase";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
 import { isAttachmentList } from "./composerDraft";
@@ -45,11 +45,12 @@ function isDraftOf(value: unknown, directory: string, sessionID: string): value 
 
 export const historicalDraftStore: HistoricalDraftStore = {
   async read(directory, sessionID) {
-    const value = await stored(drafts.read(storedSessionKey(directory, sessionID)));
+    const value = await stored(inTurn(() => drafts.read(storedSessionKey(directory, sessionID))));
     if (value === undefined) return undefined;
     if (!isDraftOf(value, directory, sessionID)) throw new HistoricalDraftError("storage");
     return value;
   },
   save: (draft) => stored(drafts.write(storedSessionKey(draft.directory, draft.sessionID), draft)),
-  remove: (directory, sessionID) => stored(drafts.remove(storedSessionKey(directory, sessionID))),
+  // Not before the composer's draft or the send queue has its own copy on the disk.
+  remove: (directory, sessionID) => stored(inTurn(() => drafts.remove(storedSessionKey(directory, sessionID)))),
 };

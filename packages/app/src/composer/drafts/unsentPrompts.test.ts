@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { testPage } from "../../../test/page";
 import type { PageClaims } from "../../state/pageClaims";
+import { UNSENT_PROMPTS_PREFIX } from "../rules/preferences";
 import { readComposerDraft, writeComposerDraft } from "./composerDraft";
 import { createUnsentPrompts } from "./unsentPrompts";
 
@@ -51,5 +52,5 @@ test("a page leaves its own alone", async () => {
   await prompts.recover("/w", "");
   expect(readComposerDraft("/w", "")).toBe("");
   forget();
-  expect(storage.content).toEqual({});
+  expect([...storage.keys()].filter((key) => key.startsWith(UNSENT_PROMPTS_PREFIX))).toEqual([]);
 });

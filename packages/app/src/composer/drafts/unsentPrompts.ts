@@ -1,10 +1,11 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { createPageClaims, type PageClaims, RELOAD_MS } from "../../state/pageClaims";
 import { type DatabaseTable, openTable } from "../../state/pageDatabase";
+import { promptStorage } from "../../state/promptStorage";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
-import { pageStorage, windowStorage } from "../../util/storage";
+import { windowStorage } from "../../util/storage";
 import { UNSENT_PROMPTS_PREFIX } from "../rules/preferences";
 import { draftFiles, isAttachmentList, joinDrafts } from "./composerDraft";
 import { returnDraft } from "./returnedDraft";
@@ -64,8 +65,8 @@ export function createUnsentPrompts(
   const change = (key: string, name: string, prompt?: UnsentPrompt) => {
     const { [name]: _, ...others } = read(key);
     const next = prompt ? { ...others, [name]: prompt } : others;
-    if (Object.keys(next).length === 0) pageStorage.remove(key);
-    else writeStoredJson(key, next);
+    if (Object.keys(next).length === 0) promptStorage.removeItem(key);
+    else writeStoredJson(key, next, promptStorage);
   };
 
   return {

@@ -1,6 +1,7 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { createPageClaims, type PageClaims, RELOAD_MS } from "../../state/pageClaims";
-import { onStorageChange, type PageStorage, pageStorage, windowStorage } from "../../util/storage";
+import { promptStorage, promptStorageReady } from "../../state/promptStorage";
+import { createPageStorage, onStorageChange, type PageStorage, pageStorage, windowStorage } from "../../util/storage";
 import { COMPOSER_DRAFT_PREFIX, UNSENT_PROMPTS_PREFIX } from "../rules/preferences";
 
 /** Words, and the ids of the files that belong to them. */
@@ -64,7 +65,7 @@ function convertOldDrafts(storage: PageStorage, place: string): void {
 
 /** `own` is this window's alone, and a reload finds it again. */
 export function createWindowDrafts(
-  shared: PageStorage = pageStorage,
+  shared: PageStorage = { ...createPageStorage(() => promptStorage), keys: pageStorage.keys },
   own: PageStorage = windowStorage,
   claims: PageClaims | undefined = createPageClaims(),
   onOtherWindow: typeof onStorageChange = onStorageChange,
@@ -147,7 +148,7 @@ export function createWindowDrafts(
         storage.keys().some((key) => NAMING_KEY.test(key) && storage.read(key)?.includes(id)),
       ),
   };
-  shared.keys().forEach(awaitEnd);
+  void promptStorageReady.then(() => shared.keys().forEach(awaitEnd));
   onOtherWindow((key, { newValue }) => key && newValue && awaitEnd(key));
   return drafts;
 }

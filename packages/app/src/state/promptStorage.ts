@@ -1,0 +1,82 @@
+import { waitWithAbort } from "@ostrel/protocol/async";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import { type KeyValueStorage, localPageStorage, pageStorage } from "../util/storage";
+import { inTurn, openTable } from "./pageDatabase";
+
+/** Tells the last change that the storage has seen, by its time. */
+const LAST_KEY = "ostrel.lastPromptChange.v1";
+const START_MS = 2_000;
+/** By then the browser has surely written its storage to the disk. */
+const WRITTEN_MS = 10_000;
+
+const table = openTable("ostrel.prompt-changes.v1", "changes");
+const readLast = () => Number(pageStorage.read(LAST_KEY) ?? 0);
+
+/**
+ * Keys of what has changed in this moment. All of it gets to the disk at once, since a prompt leaves one record for
+ * another, and behind the files that it names.
+ */
+const changed = new Set<string>();
+
+function keepChange(key: string): void {
+  if (changed.size === 0) queueMicrotask(keepChanges);
+  changed.add(key);
+}
+
+function keepChanges(): void {
+  const keys = [...changed];
+  changed.clear();
+  const time = Math.max(Date.now(), readLast() + 1);
+  const records = Object.fromEntries(keys.map((key) => [key, pageStorage.read(key)]));
+  if (pageStorage.write(LAST_KEY, String(time))) {
+    inTurn(() => table.write(keys.join("\n"), { time, records })).catch(() => {});
+  }
+}
+
+/**
+ * The page's storage, for prompts that are being written or sent. The browser has it on the disk a second late, but its
+ * databases at once. If everything is killed in between, the last words and files would be gone, and a prompt that has
+ * just arrived would be back in its composer: so the last changes stand in a database, too.
+ */
+export const promptStorage: KeyValueStorage = {
+  getItem: (key) => localPageStorage()?.getItem(key) ?? null,
+  setItem(key, value) {
+    localPageStorage()?.setItem(key, value);
+    keepChange(key);
+  },
+  removeItem(key) {
+    if (pageStorage.read(key) === undefined) return;
+    localPageStorage()?.removeItem(key);
+    keepChange(key);
+  },
+};
+
+async function readChanges() {
+  const read = async (name: string) => {
+    const { time, records } = asPlainRecord(await table.read(name)) ?? {};
+    return { name, time: Number(time ?? 0), records: asPlainRecord(records) ?? {} };
+  };
+  const changes = await Promise.all((await table.keys()).map(read));
+  return changes.sort((a, b) => a.time - b.time);
+}
+
+/** Gives the storage what it had missed when everything was killed. */
+export async function catchUp(): Promise<void> {
+  const changes = await waitWithAbort(readChanges(), AbortSignal.timeout(START_MS));
+  // Only now: another window may have gone on meanwhile.
+  const last = readLast();
+  for (const { name, time, records } of changes) {
+    if (time <= last) {
+      if (time < Date.now() - WRITTEN_MS) table.remove(name).catch(() => {});
+      continue;
+    }
+    for (const [key, value] of Object.entries(records)) {
+      if (typeof value === "string") pageStorage.write(key, value);
+      else pageStorage.remove(key);
+    }
+    pageStorage.write(LAST_KEY, String(time));
+  }
+}
+
+/** Only then the storage may be read. */
+export const promptStorageReady = catchUp().catch(() => {});
