@@ -2,11 +2,12 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
+import { useRuntime } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { onPageEvent } from "../../util/pageEvents";
 import { isHistoricalDraftBusy } from "./draftLock";
-import { type HistoricalDraft, historicalDraftStore } from "./draftStore";
-import { discardHistoricalDraft, restoreHistoricalDraft } from "./historicalDraft";
+import type { HistoricalDraft } from "./draftStore";
+import { discardHistoricalDraft, readRecoverableDraft, restoreHistoricalDraft } from "./historicalDraft";
 import { historicalDraftErrorMessage } from "./historicalDraftError";
 import "./HistoricalDraftRecovery.css";
 
@@ -21,6 +22,7 @@ export interface HistoricalDraftRecoveryProps {
  * Offers the text of a message that was taken back but couldn't go straight into the composer. Key it by its session.
  */
 export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraftRecoveryProps) {
+  const { transport } = useRuntime();
   const [draft, setDraft] = useState<HistoricalDraft>();
   const [hasReadFailed, setReadFailed] = useState(false);
   const [isActing, setActing] = useState(false);
@@ -38,7 +40,7 @@ export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraf
     // While a message is being taken back, its stored text isn't offered: it may go into the composer at any moment.
     if (isHistoricalDraftBusy(directory, sessionID)) show(undefined, false);
     else {
-      historicalDraftStore.read(directory, sessionID).then(
+      readRecoverableDraft(transport, directory, sessionID).then(
         (found) => show(found, false),
         () => show(undefined, true),
       );
@@ -46,7 +48,7 @@ export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraf
     return () => {
       isCurrent = false;
     };
-  }, [directory, sessionID, reads]);
+  }, [transport, directory, sessionID, reads]);
 
   useEffect(
     () =>

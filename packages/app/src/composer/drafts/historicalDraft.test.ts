@@ -11,6 +11,7 @@ import {
   buildHistoricalDraft,
   findRetractableUserMessage,
   mergeDraftIntoComposer,
+  readRecoverableDraft,
   restoreHistoricalDraft,
   retractWithDraftSaved,
   revertWithDraftSaved,
@@ -149,6 +150,22 @@ test("a held draft goes behind what the composer holds, once", async () => {
   expect(() =>
     mergeDraftIntoComposer({ ...snapshot, attachments: files(20, "a") }, { text: "", attachments: files(20, "b") }),
   ).toThrow("limit");
+});
+
+test.each([
+  ["still in its place", { parts: [textPart("hello")] }, {}, undefined],
+  ["taken back", { parts: [textPart("hello")] }, { revert: { messageID: "msg_u" } }, DRAFT],
+  ["still there with other words", { parts: [textPart("hell")] }, {}, DRAFT],
+  ["gone", undefined, {}, DRAFT],
+])("the saved draft of a message that is %s", async (_, message, session, expected) => {
+  const { engine } = testPage({
+    engine: [
+      { get: "/session/s", reply: session },
+      ...(message ? [{ get: "/session/s/message/msg_u", reply: message }] : []),
+    ],
+  });
+  const store = createDraftStore(DRAFT);
+  expect([await readRecoverableDraft(engine, "/w", "s", store), store.content]).toEqual([expected, expected]);
 });
 
 describe("a message becomes a draft", () => {

@@ -1,4 +1,4 @@
-import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
+import type { MessageInfo, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import {
   type ComposerAttachment,
@@ -10,9 +10,11 @@ import {
 } from "../../thread/models/attachments";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { callEngine, type RequestTransport } from "../../util/engineHttp";
 import { mimeTypeForFileName } from "../../util/fileKinds";
 import { filePathToFileUrl } from "../../util/fileLinks";
 import { sendPageEvent } from "../../util/pageEvents";
+import { changedMessageKey } from "../rules/preferences";
 import {
   appendParagraphOnce,
   areComposerSnapshotsEmpty,
@@ -23,6 +25,7 @@ import {
 import { withHistoricalDraftLock } from "./draftLock";
 import { type HistoricalDraft, type HistoricalDraftStore, historicalDraftStore } from "./draftStore";
 import { HistoricalDraftError, isSurelyRefused, PromptRetractError } from "./historicalDraftError";
+import { windowDrafts } from "./windowDrafts";
 
 /**
  * A message that the user takes back is saved before the engine is asked, and stays saved until its text stands in the
@@ -212,4 +215,29 @@ export function restoreHistoricalDraft(
 
 export function discardHistoricalDraft(directory: string, sessionID: string): Promise<void> {
   return withHistoricalDraftLock(directory, sessionID, () => historicalDraftStore.remove(directory, sessionID));
+}
+
+/**
+ * The saved draft, for the user to put back. If the application ended before it had asked the engine, the message still
+ * stands where it was, and its new text in its editor: to offer the copy would only send it twice.
+ */
+export async function readRecoverableDraft(
+  transport: RequestTransport,
+  directory: string,
+  sessionID: string,
+  store = historicalDraftStore,
+): Promise<HistoricalDraft | undefined> {
+  const draft = await store.read(directory, sessionID);
+  if (!draft) return undefined;
+  const session = `/session/${encodeURIComponent(sessionID)}`;
+  const message = `${session}/message/${encodeURIComponent(draft.messageID)}`;
+  const isInPlace = async () => {
+    const { parts } = await callEngine<{ readonly parts: readonly MessagePart[] }>(transport, message, { directory });
+    const { revert } = await callEngine<SessionInfo>(transport, session, { directory });
+    const changed = windowDrafts.open(changedMessageKey(directory, sessionID, draft.messageID)).text;
+    return !revert && [joinTextParts(parts), changed].includes(draft.text);
+  };
+  if (!(await isInPlace().catch(() => false))) return draft;
+  await withHistoricalDraftLock(directory, sessionID, () => store.remove(directory, sessionID)).catch(() => {});
+  return undefined;
 }

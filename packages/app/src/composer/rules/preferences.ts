@@ -199,6 +199,11 @@ export function composerDraftKey(directory: string, sessionID: string): string {
   return COMPOSER_DRAFT_PREFIX + encodeURIComponent(storedSessionKey(directory, sessionID));
 }
 
+/** Holds the changed text of a message, like a draft, until it is sent or given up. */
+export function changedMessageKey(directory: string, sessionID: string, messageID: string): string {
+  return `${composerDraftKey(directory, sessionID)}.${messageID}`;
+}
+
 /** A draft's goal mode: the next send sets a goal. */
 export function readGoalDraftFlag(directory: string, sessionID: string): boolean {
   return stringOrEmpty(pageStorage.read(`${composerDraftKey(directory, sessionID)}.goal`)) === "true";

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
 import { windowDrafts } from "../../composer/drafts/windowDrafts";
-import { composerDraftKey } from "../../composer/rules/preferences";
+import { changedMessageKey } from "../../composer/rules/preferences";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { focusComposer } from "../../prompts/focus";
@@ -18,9 +18,8 @@ import { resendPrompt } from "./resendPrompt";
 import type { PromptPlace } from "./takeBack";
 import { useCanEdit } from "./useEditMode";
 
-/** Holds the changed text, like a draft, until it is sent or given up. */
 const changedTextPlace = ({ directory, sessionID, messageID }: PromptPlace) =>
-  `${composerDraftKey(directory, sessionID)}.${messageID}`;
+  changedMessageKey(directory, sessionID, messageID);
 
 export function EditButton({ place, onOpen }: { readonly place: PromptPlace; readonly onOpen: () => void }) {
   const canEdit = useCanEdit(place);
