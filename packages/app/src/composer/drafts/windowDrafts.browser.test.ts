@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testStorage } from "../../../test/storage";
 import { createPageClaims, RELOAD_MS } from "../../state/pageClaims";
+import { promptStorageReady } from "../../state/promptStorage";
 import { createPageStorage } from "../../util/storage";
 import { composerDraftKey } from "../rules/preferences";
 import { createWindowDrafts } from "./windowDrafts";
@@ -37,7 +38,8 @@ async function openWindow(own = testStorage()) {
     },
   };
   onTestFinished(window.end);
-  // As in the application, the window has asked for its name before the composer is shown.
+  // As in the application, the window has asked for all names before the composer is shown.
+  await promptStorageReady;
   await page.navigator.locks.query();
   window.open();
   return window;
