@@ -1,6 +1,6 @@
 import { waitWithAbort } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { type KeyValueStorage, localPageStorage, pageStorage } from "../util/storage";
+import { createPageStorage, type KeyValueStorage, localPageStorage, pageStorage } from "../util/storage";
 import { inTurn, openTable } from "./pageDatabase";
 
 /** Tells the last change that the storage has seen, by its time. */
@@ -41,7 +41,9 @@ function keepChanges(): void {
 export const promptStorage: KeyValueStorage = {
   getItem: (key) => localPageStorage()?.getItem(key) ?? null,
   setItem(key, value) {
-    localPageStorage()?.setItem(key, value);
+    const storage = localPageStorage();
+    if (!storage) throw new Error("The browser refuses its storage");
+    storage.setItem(key, value);
     keepChange(key);
   },
   removeItem(key) {
@@ -65,16 +67,17 @@ export async function catchUp(): Promise<void> {
   const changes = await waitWithAbort(readChanges(), AbortSignal.timeout(START_MS));
   // Only now: another window may have gone on meanwhile.
   const last = readLast();
+  const storage = createPageStorage(() => promptStorage);
   for (const { name, time, records } of changes) {
     if (time <= last) {
       if (time < Date.now() - WRITTEN_MS) table.remove(name).catch(() => {});
       continue;
     }
+    // As new changes: everything may be killed again at once.
     for (const [key, value] of Object.entries(records)) {
-      if (typeof value === "string") pageStorage.write(key, value);
-      else pageStorage.remove(key);
+      if (typeof value === "string") storage.write(key, value);
+      else storage.remove(key);
     }
-    pageStorage.write(LAST_KEY, String(time));
   }
 }
 

@@ -22,7 +22,7 @@ export interface HistoricalDraftRecoveryProps {
  * Offers the text of a message that was taken back but couldn't go straight into the composer. Key it by its session.
  */
 export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraftRecoveryProps) {
-  const { transport } = useRuntime();
+  const runtime = useRuntime();
   const [draft, setDraft] = useState<HistoricalDraft>();
   const [hasReadFailed, setReadFailed] = useState(false);
   const [isActing, setActing] = useState(false);
@@ -40,7 +40,7 @@ export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraf
     // While a message is being taken back, its stored text isn't offered: it may go into the composer at any moment.
     if (isHistoricalDraftBusy(directory, sessionID)) show(undefined, false);
     else {
-      readRecoverableDraft(transport, directory, sessionID).then(
+      readRecoverableDraft(runtime, directory, sessionID).then(
         (found) => show(found, false),
         () => show(undefined, true),
       );
@@ -48,7 +48,7 @@ export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraf
     return () => {
       isCurrent = false;
     };
-  }, [transport, directory, sessionID, reads]);
+  }, [runtime, directory, sessionID, reads]);
 
   useEffect(
     () =>

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { givenEngineUrl } from "../../runtime/workspace/currentWorkspace";
 import { inTurn, openTable } from "../../state/pageDatabase";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
@@ -13,6 +14,8 @@ export interface HistoricalDraft {
   readonly messageID: string;
   readonly text: string;
   readonly attachments: readonly ComposerAttachment[];
+  /** Of the engine that was to take it back. */
+  readonly engineUrl?: string | undefined;
 }
 
 /** Every failure is a `HistoricalDraftError` "storage". */
@@ -50,7 +53,13 @@ export const historicalDraftStore: HistoricalDraftStore = {
     if (!isDraftOf(value, directory, sessionID)) throw new HistoricalDraftError("storage");
     return value;
   },
-  save: (draft) => stored(drafts.write(storedSessionKey(draft.directory, draft.sessionID), draft)),
-  // Not before the composer's draft or the send queue has its own copy on the disk.
-  remove: (directory, sessionID) => stored(inTurn(() => drafts.remove(storedSessionKey(directory, sessionID)))),
+  save(draft) {
+    const key = storedSessionKey(draft.directory, draft.sessionID);
+    return stored(drafts.write(key, { ...draft, engineUrl: givenEngineUrl }));
+  },
+  async remove(directory, sessionID) {
+    // Not before the composer or the send queue has its own copy on the disk: they begin to write it in a moment.
+    await undefined;
+    return stored(inTurn(() => drafts.remove(storedSessionKey(directory, sessionID))));
+  },
 };

@@ -2,6 +2,8 @@ import type { MessagePart } from "@ostrel/protocol/engine";
 import { beforeEach, describe, expect, test } from "vitest";
 import { testPage } from "../../../test/page";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
+import { SESSION, stateOf, testInstance } from "../../../test/sessionRecords";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { type ComposerAttachment, createAttachmentPart, mentionFileParts } from "../../thread/models/attachments";
 import { EngineError } from "../../util/engineHttp";
 import { readComposerDraft, writeComposerDraft } from "./composerDraft";
@@ -153,19 +155,18 @@ test("a held draft goes behind what the composer holds, once", async () => {
 });
 
 test.each([
-  ["still in its place", { parts: [textPart("hello")] }, {}, undefined],
-  ["taken back", { parts: [textPart("hello")] }, { revert: { messageID: "msg_u" } }, DRAFT],
-  ["still there with other words", { parts: [textPart("hell")] }, {}, DRAFT],
-  ["gone", undefined, {}, DRAFT],
-])("the saved draft of a message that is %s", async (_, message, session, expected) => {
-  const { engine } = testPage({
-    engine: [
-      { get: "/session/s", reply: session },
-      ...(message ? [{ get: "/session/s/message/msg_u", reply: message }] : []),
-    ],
-  });
-  const store = createDraftStore(DRAFT);
-  expect([await readRecoverableDraft(engine, "/w", "s", store), store.content]).toEqual([expected, expected]);
+  ["still in its place", "hello", undefined, false],
+  ["taken back", "hello", "msg_u", true],
+  ["still there with other words", "hell", undefined, true],
+  ["gone", undefined, undefined, true],
+])("the saved draft of a message that is %s after a restart", async (_, text, messageID, isOffered) => {
+  const draft = { ...DRAFT, sessionID: SESSION };
+  const parts = text === undefined ? {} : { msg_u: [textPart(text)] };
+  const instance = testInstance({ parts, session: messageID ? { revert: { messageID } } : {} });
+  const runtime = { store: { get: () => stateOf(instance, "/w") } } as EngineRuntime;
+  const store = createDraftStore(draft);
+  const offered = await readRecoverableDraft(runtime, "/w", SESSION, store);
+  expect([offered, store.content]).toEqual(isOffered ? [draft, draft] : [undefined, undefined]);
 });
 
 describe("a message becomes a draft", () => {

@@ -1,5 +1,8 @@
-import type { MessageInfo, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
+import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { givenEngineUrl } from "../../runtime/workspace/currentWorkspace";
+import { findSession } from "../../session/lists/metadataIndex";
 import {
   type ComposerAttachment,
   imageAttachmentsOfParts,
@@ -10,7 +13,7 @@ import {
 } from "../../thread/models/attachments";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
-import { callEngine, type RequestTransport } from "../../util/engineHttp";
+import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { mimeTypeForFileName } from "../../util/fileKinds";
 import { filePathToFileUrl } from "../../util/fileLinks";
 import { sendPageEvent } from "../../util/pageEvents";
@@ -22,7 +25,7 @@ import {
   captureComposerSnapshot,
   fillComposerDraft,
 } from "./composerDraft";
-import { withHistoricalDraftLock } from "./draftLock";
+import { isHistoricalDraftBusy, withHistoricalDraftLock } from "./draftLock";
 import { type HistoricalDraft, type HistoricalDraftStore, historicalDraftStore } from "./draftStore";
 import { HistoricalDraftError, isSurelyRefused, PromptRetractError } from "./historicalDraftError";
 import { windowDrafts } from "./windowDrafts";
@@ -222,22 +225,22 @@ export function discardHistoricalDraft(directory: string, sessionID: string): Pr
  * stands where it was, and its new text in its editor: to offer the copy would only send it twice.
  */
 export async function readRecoverableDraft(
-  transport: RequestTransport,
+  { store, actions }: Pick<EngineRuntime, "store" | "actions">,
   directory: string,
   sessionID: string,
-  store = historicalDraftStore,
+  drafts = historicalDraftStore,
 ): Promise<HistoricalDraft | undefined> {
-  const draft = await store.read(directory, sessionID);
-  if (!draft) return undefined;
-  const session = `/session/${encodeURIComponent(sessionID)}`;
-  const message = `${session}/message/${encodeURIComponent(draft.messageID)}`;
-  const isInPlace = async () => {
-    const { parts } = await callEngine<{ readonly parts: readonly MessagePart[] }>(transport, message, { directory });
-    const { revert } = await callEngine<SessionInfo>(transport, session, { directory });
-    const changed = windowDrafts.open(changedMessageKey(directory, sessionID, draft.messageID)).text;
-    return !revert && [joinTextParts(parts), changed].includes(draft.text);
-  };
-  if (!(await isInPlace().catch(() => false))) return draft;
-  await withHistoricalDraftLock(directory, sessionID, () => store.remove(directory, sessionID)).catch(() => {});
+  const draft = await drafts.read(directory, sessionID);
+  // While that engine runs, it may still be about to take the message back.
+  if (!draft || (draft.engineUrl && draft.engineUrl === givenEngineUrl)) return draft;
+  const read = () => store.get().instances[directory];
+  if (!read()?.hydrated[sessionID]) await actions.hydrateSession(directory, sessionID).catch(() => {});
+  const instance = read();
+  const parts = partsOf(instance?.parts ?? {}, draft.messageID);
+  const changed = windowDrafts.open(changedMessageKey(directory, sessionID, draft.messageID)).text;
+  const hasAll = parts.length > 0 && [joinTextParts(parts), changed].includes(draft.text);
+  if (!hasAll || getRevertMessageID(findSession(instance, sessionID))) return draft;
+  // The user may have begun to take it back again.
+  if (!isHistoricalDraftBusy(directory, sessionID)) await drafts.remove(directory, sessionID).catch(() => {});
   return undefined;
 }

@@ -148,3 +148,13 @@ test("a full storage keeps a draft as long as its window, and lets it go on in a
   reloaded.leave();
   expect(second.open()).toEqual(["written before"]);
 });
+
+test("where the storage is refused, a draft lives as long as its window", () => {
+  vi.spyOn(globalThis, "localStorage", "get").mockImplementation(() => {
+    throw new DOMException("Refused", "SecurityError");
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  const drafts = createWindowDrafts();
+  drafts.write(PLACE, { text: "half a prompt", files: [] });
+  expect(drafts.read(PLACE).text).toBe("half a prompt");
+});

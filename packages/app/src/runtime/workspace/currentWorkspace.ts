@@ -74,7 +74,8 @@ export interface ServerLookup {
 
 export type EngineServer = Pick<EngineServerInfo, "url" | "password" | "directory"> & Partial<EngineServerInfo>;
 
-let givenEngineUrl: string | undefined;
+/** Another one after each start of the engine. */
+export let givenEngineUrl: string | undefined;
 
 /** How to reach the engine. The host answers once the engine is ready. */
 export async function resolveEngineServer(lookup: ServerLookup): Promise<EngineServer> {
