@@ -1,6 +1,12 @@
 import { waitWithAbort } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { createPageStorage, type KeyValueStorage, localPageStorage, pageStorage } from "../util/storage";
+import {
+  createPageStorage,
+  type KeyValueStorage,
+  localPageStorage,
+  type PageStorage,
+  pageStorage,
+} from "../util/storage";
 import { inTurn, openTable } from "./pageDatabase";
 
 /** Tells the last change that the storage has seen, by its time. */
@@ -53,6 +59,9 @@ export const promptStorage: KeyValueStorage = {
   },
 };
 
+/** The same, for callers that expect no error. */
+export const promptRecords: PageStorage = { ...createPageStorage(() => promptStorage), keys: pageStorage.keys };
+
 async function readChanges() {
   const read = async (name: string) => {
     const { time, records } = asPlainRecord(await table.read(name)) ?? {};
@@ -67,7 +76,6 @@ export async function catchUp(): Promise<void> {
   const changes = await waitWithAbort(readChanges(), AbortSignal.timeout(START_MS));
   // Only now: another window may have gone on meanwhile.
   const last = readLast();
-  const storage = createPageStorage(() => promptStorage);
   for (const { name, time, records } of changes) {
     if (time <= last) {
       if (time < Date.now() - WRITTEN_MS) table.remove(name).catch(() => {});
@@ -75,8 +83,8 @@ export async function catchUp(): Promise<void> {
     }
     // As new changes: everything may be killed again at once.
     for (const [key, value] of Object.entries(records)) {
-      if (typeof value === "string") storage.write(key, value);
-      else storage.remove(key);
+      if (typeof value === "string") promptRecords.write(key, value);
+      else promptRecords.remove(key);
     }
   }
 }

@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from "react";
+import { promptRecords } from "../../state/promptStorage";
 import { storedSessionKey } from "../../util/ids";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
-import { pageStorage } from "../../util/storage";
 
 /** The message that a conversation was taken back to, while its text is held for the composer: it isn't shown. */
 
@@ -10,13 +10,13 @@ function retractKey(directory: string, sessionID: string): string {
 }
 
 export function readRetractedMessageID(directory: string, sessionID: string): string | undefined {
-  return pageStorage.read(retractKey(directory, sessionID)) || undefined;
+  return promptRecords.read(retractKey(directory, sessionID)) || undefined;
 }
 
 export function writeRetractedMessageID(directory: string, sessionID: string, messageID: string): void {
   const key = retractKey(directory, sessionID);
-  if (messageID === "") pageStorage.remove(key);
-  else pageStorage.write(key, messageID);
+  if (messageID === "") promptRecords.remove(key);
+  else promptRecords.write(key, messageID);
   sendPageEvent("ostrel:retract-changed");
 }
 

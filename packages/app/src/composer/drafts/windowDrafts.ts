@@ -1,7 +1,7 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { createPageClaims, type PageClaims, RELOAD_MS } from "../../state/pageClaims";
-import { promptStorage, promptStorageReady } from "../../state/promptStorage";
-import { createPageStorage, onStorageChange, type PageStorage, pageStorage, windowStorage } from "../../util/storage";
+import { promptRecords, promptStorageReady } from "../../state/promptStorage";
+import { onStorageChange, type PageStorage, windowStorage } from "../../util/storage";
 import { COMPOSER_DRAFT_PREFIX, UNSENT_PROMPTS_PREFIX } from "../rules/preferences";
 
 /** Words, and the ids of the files that belong to them. */
@@ -65,7 +65,7 @@ function convertOldDrafts(storage: PageStorage, place: string): void {
 
 /** `own` is this window's alone, and a reload finds it again. */
 export function createWindowDrafts(
-  shared: PageStorage = { ...createPageStorage(() => promptStorage), keys: pageStorage.keys },
+  shared: PageStorage = promptRecords,
   own: PageStorage = windowStorage,
   claims: PageClaims | undefined = createPageClaims(),
   onOtherWindow: typeof onStorageChange = onStorageChange,
