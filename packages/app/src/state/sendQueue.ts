@@ -54,7 +54,7 @@ export interface SendQueueStore {
   /** Also queues a failed head again and lets an armed one go. */
   resumeSession(directory: string, sessionID: string): void;
   enqueue(input: SendQueueInput): SendQueueEntry;
-  markSending(id: string, now?: number): SendQueueEntry | undefined;
+  markSending(id: string, now?: number, engineUrl?: string): SendQueueEntry | undefined;
   arm(id: string, at?: number, parentID?: string): void;
   /** Nothing of this attempt has gone out: the entry waits again. */
   putBack(id: string, messageID: string): void;
@@ -344,12 +344,12 @@ export function createSendQueueStore({
       return entry;
     },
 
-    markSending: (id, at = now()) =>
+    markSending: (id, at = now(), engineUrl) =>
       change(id, (entry) => {
         if (entry.state !== "queued") return entry;
         const messageID = createMessageID(at);
         const request = { ...entry.request, messageID };
-        return { ...entry, messageID, request, state: "sending", sentAt: at, error: undefined };
+        return { ...entry, messageID, request, state: "sending", sentAt: at, engineUrl, error: undefined };
       }),
 
     arm(id, at = now(), parentID) {

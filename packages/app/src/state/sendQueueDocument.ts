@@ -28,6 +28,8 @@ export interface SendQueueEntry {
   /** Of the current or last attempt. */
   readonly messageID?: string | undefined;
   readonly sentAt?: number | undefined;
+  /** Of the engine that was to get it. */
+  readonly engineUrl?: string | undefined;
   /** How often the entry was queued again after a failure. */
   readonly retryGeneration?: number | undefined;
   /** Armed: waits for the reply to the parent that completes at or after this time, or for the session to stay idle. */

@@ -289,7 +289,10 @@ test("an engine that is killed gets each prompt once after its return", async ()
   expect(await promptsOf(sessionID, own)).toEqual(texts);
 });
 
-test("after a crash of the page an interrupted send is proved or offered again", async () => {
+test.each([
+  ["of the page an interrupted send is proved, or offered again a minute later", 60_000, undefined],
+  ["of everything it is offered again at once", 5_000, "http://127.0.0.1:1"],
+])("after a crash %s", async (_, laterMs, engineUrl) => {
   const storage = testStorage();
   const first = await openPage(createSendQueueStore({ storage }));
   const [arrived, lost] = [await first.openSession(), await first.openSession()];
@@ -302,15 +305,16 @@ test("after a crash of the page an interrupted send is proved or offered again",
   // A second entry, as if the page had ended at the same moment; but the engine already had this one's message.
   const stored = storage.getItem("ostrel.composerQueue.v1") ?? "";
   const document = JSON.parse(stored);
-  const copy = { ...document.items[0], id: "queue_copy", sessionID: arrived, text: "arrived" };
-  storage.setItem("ostrel.composerQueue.v1", JSON.stringify({ version: 1, items: [...document.items, copy] }));
+  const item = { ...document.items[0], engineUrl };
+  const copy = { ...item, id: "queue_copy", sessionID: arrived, text: "arrived" };
+  storage.setItem("ostrel.composerQueue.v1", JSON.stringify({ version: 1, items: [item, copy] }));
   await engine.request("POST", `/session/${arrived}/prompt_async`, {
     directory,
     body: { parts: [{ type: "text", text: "arrived" }], messageID },
   });
 
-  const aMinuteLater = { ...systemTimers, now: () => Date.now() + 60_000 };
-  const second = await openPage(createSendQueueStore({ storage }), engine, aMinuteLater);
+  const later = { ...systemTimers, now: () => Date.now() + laterMs };
+  const second = await openPage(createSendQueueStore({ storage }), engine, later);
   expect(second.queue.getSnapshot().every(({ recoveredAfterRestart }) => recoveredAfterRestart)).toBe(true);
   await expect.poll(() => second.queue.getSnapshot().map(({ text }) => text)).toEqual(["in the air"]);
   const head = () => second.queue.getSnapshot()[0];

@@ -4,7 +4,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import type { SessionError } from "../../runtime/store/sessionNotes";
-import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
+import { givenEngineUrl, isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { getWorkspaceSwitchController } from "../../runtime/workspace/switchController";
 import { onWorkObstacle, workObstacle } from "../../runtime/workspace/workObstacle";
 import { clearSessionError } from "../../session/turns/errors";
@@ -116,8 +116,9 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     const current = isDisposed ? undefined : findAttempt(entry);
     if (!current) return;
     const { id, directory, sessionID, messageID, sentAt = current.createdAt } = current;
-    // A message may arrive some time after its post; only later its absence is a proof.
-    const proofDelayMs = current.deliveryUnknown ? PROOF_DELAY_MS : ACCEPTED_PROOF_DELAY_MS;
+    // As long as its engine runs, a message may arrive some time after its post; only later its absence is a proof.
+    const hasEngineEnded = current.engineUrl !== undefined && current.engineUrl !== givenEngineUrl;
+    const proofDelayMs = current.deliveryUnknown || hasEngineEnded ? PROOF_DELAY_MS : ACCEPTED_PROOF_DELAY_MS;
     const isMissing = answer === "missing" && timers.now() - sentAt >= proofDelayMs;
     const instance = store.get().instances[directory];
     const isIdle = (instance?.statuses[sessionID]?.type ?? "idle") === "idle";
@@ -238,7 +239,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     acknowledgeStopRequest(directory, sessionID);
     // An error of an earlier turn must not fail this one.
     if (view.instance.errors[sessionID]) store.update((state) => clearSessionError(state, directory, sessionID));
-    const sending = queue.markSending(id, timers.now());
+    const sending = queue.markSending(id, timers.now(), givenEngineUrl);
     const { messageID } = sending ?? {};
     if (sending && messageID) void send(sending, messageID, { ...request, messageID });
   };
