@@ -48,6 +48,7 @@ function isDraftOf(value: unknown, directory: string, sessionID: string): value 
 
 export const historicalDraftStore: HistoricalDraftStore = {
   async read(directory, sessionID) {
+    // Its removal may be under way.
     const value = await stored(inTurn(() => drafts.read(storedSessionKey(directory, sessionID))));
     if (value === undefined) return undefined;
     if (!isDraftOf(value, directory, sessionID)) throw new HistoricalDraftError("storage");

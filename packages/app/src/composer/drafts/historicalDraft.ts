@@ -237,7 +237,7 @@ export async function readRecoverableDraft(
   if (!read()?.hydrated[sessionID]) await actions.hydrateSession(directory, sessionID).catch(() => {});
   const instance = read();
   const parts = partsOf(instance?.parts ?? {}, draft.messageID);
-  const changed = windowDrafts.open(changedMessageKey(directory, sessionID, draft.messageID)).text;
+  const changed = windowDrafts.open(changedMessageKey(draft)).text;
   const hasAll = parts.length > 0 && [joinTextParts(parts), changed].includes(draft.text);
   if (!hasAll || getRevertMessageID(findSession(instance, sessionID))) return draft;
   // The user may have begun to take it back again.

@@ -200,8 +200,12 @@ export function composerDraftKey(directory: string, sessionID: string): string {
 }
 
 /** Holds the changed text of a message, like a draft, until it is sent or given up. */
-export function changedMessageKey(directory: string, sessionID: string, messageID: string): string {
-  return `${composerDraftKey(directory, sessionID)}.${messageID}`;
+export function changedMessageKey(message: {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly messageID: string;
+}): string {
+  return `${composerDraftKey(message.directory, message.sessionID)}.${message.messageID}`;
 }
 
 /** A draft's goal mode: the next send sets a goal. */

@@ -18,14 +18,11 @@ import { resendPrompt } from "./resendPrompt";
 import type { PromptPlace } from "./takeBack";
 import { useCanEdit } from "./useEditMode";
 
-const changedTextPlace = ({ directory, sessionID, messageID }: PromptPlace) =>
-  changedMessageKey(directory, sessionID, messageID);
-
 export function EditButton({ place, onOpen }: { readonly place: PromptPlace; readonly onOpen: () => void }) {
   const canEdit = useCanEdit(place);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the message comes back on show
   useLayoutEffect(() => {
-    if (windowDrafts.open(changedTextPlace(place)).text !== "") onOpen();
+    if (windowDrafts.open(changedMessageKey(place)).text !== "") onOpen();
   }, []);
   return (
     <Button
@@ -59,7 +56,7 @@ export interface LastMessageEditorProps {
 /** Stands in the place of the last prompt's text while the user changes it. */
 export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice }: LastMessageEditorProps) {
   const { runtime, directory, sessionID, messageID } = place;
-  const changedPlace = changedTextPlace(place);
+  const changedPlace = changedMessageKey(place);
   const [changed] = useState(() => windowDrafts.read(changedPlace).text);
   const [text, setText] = useState(changed || joinTextParts(snapshot.parts));
   const [isSubmitting, setSubmitting] = useState(false);
