@@ -296,7 +296,7 @@ test.each([
   const storage = testStorage();
   const first = await openPage(createSendQueueStore({ storage }));
   const [arrived, lost] = [await first.openSession(), await first.openSession()];
-  await engine.rules([{ route: "POST /session/*/prompt_async", delayMs: 30_000, times: 1 }]);
+  await engine.rules([{ route: `POST /session/${lost}/prompt_async`, delayMs: 30_000, times: 1 }]);
   first.send(lost, "in the air");
   await expect.poll(() => first.queue.getSnapshot()[0]?.state).toBe("sending");
   const { request, messageID } = first.queue.getSnapshot()[0] ?? {};
