@@ -87,7 +87,7 @@ export function useComposer(props: ComposerProps): ComposerBinding {
   // Prompts of the conversation can be recalled too, also those written elsewhere.
   const structure = useSessionStructureRevision(directory, sessionID);
   const [entriesOf] = useState(createHistoryEntriesMemo);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the messages are changed in place; the revision tells when
+  // The messages are changed in place; `structure` tells when.
   useEffect(() => {
     const instance = core.instance();
     if (instance) core.history.merge(entriesOf(instance.messages[sessionID] ?? [], instance.parts));
@@ -97,7 +97,7 @@ export function useComposer(props: ComposerProps): ComposerBinding {
   // `facts` are computed in each render. These hooks cause one when something in them may have changed.
   useStoreValue(permission);
   useSyncExternalStore(outbox.subscribe, core.isSubmitting);
-  useRuntimeSelector(useCallback(() => storeFingerprint(core), [core]));
+  useRuntimeSelector(() => storeFingerprint(core), [core]);
   useSseState();
   useWorkObstacle(runtime, directory);
   useSessionQueue(directory, sessionID);

@@ -57,7 +57,7 @@ export function RuntimeProvider(props: RuntimeProviderProps) {
     }),
   );
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt starts over
+  // A new attempt starts over.
   useEffect(() => {
     const abort = new AbortController();
     let connection: StartedRuntime | undefined;

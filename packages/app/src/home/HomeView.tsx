@@ -11,6 +11,7 @@ import type { WorkspaceMode } from "../state/activeSession";
 import { useProjectGroups } from "../state/projectGroupStore";
 import { readWorkspaceList } from "../state/workspaces";
 import { Button } from "../ui/Button";
+import { useSameWhileEqual } from "../ui/useKeyed";
 import { isTextField, leadFocus } from "../ui/writers";
 import { bumpPerformanceAuditCount } from "../util/audit";
 import { localPageStorage } from "../util/storage";
@@ -29,7 +30,7 @@ import { ActivityStack, ActivityTriggers, type HomeApprovals } from "./stage/Act
 import { HomeStage } from "./stage/HomeStage";
 import { ScratchComposer, useScratch } from "./stage/ScratchComposer";
 import { useApprovals } from "./useApprovals";
-import { useGalaxyProjects, useSameWhileEqual } from "./useHomeProjects";
+import { useGalaxyProjects } from "./useHomeProjects";
 
 export type { HomeApprovals };
 
@@ -107,7 +108,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
   useEffect(() => bumpPerformanceAuditCount("workspaceHomeCommits", nav));
 
   const { directory } = useRuntimeBoot();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
+  // The stored list is read anew when it has changed.
   const directories = useMemo(
     () => (workspaceAvailable ? readDirectories(directory, mode) : []),
     [workspaceAvailable, directory, mode, workspaceHistoryRevision],
@@ -146,12 +147,12 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
     leadFocus(document.querySelector<HTMLElement>('[data-testid="home-approvals-trigger"]'));
   };
   const wasTogglePressed = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language
+  // The words follow the language.
   const viewToggle = useMemo(
     () => <ViewToggle nav={nav} onNav={onNav} wasPressed={wasTogglePressed} />,
     [nav, onNav, locale],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language
+  // The words follow the language.
   const activityActions = useMemo(
     () => (
       <ActivityTriggers

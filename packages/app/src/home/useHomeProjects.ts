@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useLocale } from "../i18n/useLocale";
 import { relativeTimeLabel } from "../navigation/row/relativeTime";
 import type { WorkspaceSummary } from "../session/lifecycle/summaries";
+import { useSameWhileEqual } from "../ui/useKeyed";
 import { hueForLabel } from "../util/hash";
 import { pathBaseName } from "../util/paths";
 import type { PlanetState } from "./galaxy/view/Glyphs";
@@ -25,13 +26,6 @@ export function projectSessionState(summary: WorkspaceSummary): GalaxyProject["s
   return summary.hydration === "loading" ? "loading" : "unloaded";
 }
 
-/** The object given last, as long as its content is the same: what depends on it isn't computed again. */
-export function useSameWhileEqual<T>(value: T, content: unknown = value): T {
-  const text = JSON.stringify(content);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the value
-  return useMemo(() => value, [text]);
-}
-
 /** The planets of the galaxy. */
 export function useGalaxyProjects(
   directories: readonly string[],
@@ -41,7 +35,7 @@ export function useGalaxyProjects(
   const locale = useLocale();
   const parents = useMemo(() => findParentWorkspaces(directories), [directories]);
   const minute = Math.floor(now.getTime() / MINUTE_MS) * MINUTE_MS;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: ages are words of a language
+  // Ages are words of a language.
   const projects = useMemo(
     () =>
       summaries.map((summary): GalaxyProject => {

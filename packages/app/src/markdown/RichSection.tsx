@@ -72,7 +72,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
   }, [isPending]);
 
   const patch = useRef<PatchRecord>(undefined);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another decoration needs the bare HTML again
+  // Another decoration needs the bare HTML again.
   useLayoutEffect(() => {
     if (root.current) patch.current = applyHtmlPatch(root.current, html, patch.current, !streaming, streaming);
   }, [html, streaming, decorationKey]);
@@ -94,7 +94,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
 
   const codeStates = useRef<CodeBlockStates>(new Map());
   const seenLocale = useRef(locale);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each patch may have brought new elements
+  // Each patch may have brought new elements.
   useLayoutEffect(() => {
     const element = root.current;
     if (!element) return;
@@ -104,14 +104,14 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
     else furnish(element, { textKey, inert, streaming, codeStates: codeStates.current, hasLocaleChanged });
   }, [html, streaming, decorationKey, textKey, inert, locale]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  // As above.
   useLayoutEffect(() => {
     const isDocument = isDecorated && workspaceFilePath !== undefined && workspaceImageLoader !== undefined;
     if (isDocument && root.current) markProseImages(root.current, true);
   }, [html, decorationKey, isDecorated, workspaceFilePath, workspaceImageLoader]);
   // An effect that runs after the paint is a task of its own: no append should bring one.
   const finishedHtml = isDecorated ? html : undefined;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  // As above.
   useEffect(() => {
     if (!root.current || !isDecorated || workspaceFilePath === undefined || !workspaceImageLoader) return undefined;
     return loadWorkspaceImages(root.current, {

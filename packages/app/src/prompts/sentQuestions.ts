@@ -35,7 +35,7 @@ export const getSentQuestions: (runtime: object) => SentQuestions = perOwner(cre
 export function useSentQuestions(runtime: object, directory: string): readonly QuestionRecord[] {
   const sent = getSentQuestions(runtime);
   const all = useStoreValue(sent);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `all` stands for what `sent.of` reads
+  // `all` stands for what `sent.of` reads.
   return useMemo(() => sent.of(directory), [sent, all, directory]);
 }
 

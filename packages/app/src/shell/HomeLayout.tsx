@@ -22,13 +22,11 @@ function useApprovals(notifications: readonly NotificationRecord[]): HomeApprova
   const [first] = approvals;
   const { directory: dir = "", sessionID = "" } = first ?? {};
   const name = useRuntimeSelector(
-    useCallback(
-      ({ instances }) => {
-        const session = findSession(instances[dir], sessionID);
-        return session && listedTitle(session);
-      },
-      [dir, sessionID],
-    ),
+    ({ instances }) => {
+      const session = findSession(instances[dir], sessionID);
+      return session && listedTitle(session);
+    },
+    [dir, sessionID],
   );
   const count = approvals.length;
   const title = name || (first && notificationSummaryText(first));
@@ -41,7 +39,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
   const { centre, entries } = notifications;
   const { context, navigation, tabs } = shell;
   const { homeNav, mode, workspaceAvailable, workspaceHistoryRevision } = useStoreValue(context.state);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
+  // The stored list is read anew when it has changed.
   const workspaces = useMemo(
     () => (workspaceAvailable ? context.readWorkspaces() : []),
     [context, workspaceAvailable, workspaceHistoryRevision],

@@ -32,12 +32,14 @@ export function WorkLayout(props: LayoutProps) {
   const { centre, entries } = notifications;
   const { view, mode, creatingSession, selectedSessionID, ownerEpoch, cloudPage } = useStoreValue(context.state);
   const sessionID = useRuntimeSelector(
-    // biome-ignore lint/correctness/useExhaustiveDependencies: another selection is another session
-    useCallback(() => findShownSession(context)?.id, [context, selectedSessionID]),
+    // Another selection is another session.
+    () => findShownSession(context)?.id,
+    [context, selectedSessionID],
   );
   const isAwaited = useRuntimeSelector(
-    // biome-ignore lint/correctness/useExhaustiveDependencies: asked again when the user goes elsewhere
-    useCallback(() => isSessionAwaited(context), [context, ownerEpoch]),
+    // Asked again when the user goes elsewhere.
+    () => isSessionAwaited(context),
+    [context, ownerEpoch],
   );
   const workflows = useSessionWorkflowActivity(directory, sessionID ?? null);
   const thread = useRef<ThreadViewHandle>(null);
@@ -48,7 +50,7 @@ export function WorkLayout(props: LayoutProps) {
     (report) => setCompactionRows(report.messages),
     [],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the overlays close when another conversation is shown
+  // The overlays close when another conversation is shown.
   useEffect(
     () => () =>
       overlays.patch({

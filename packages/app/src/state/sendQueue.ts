@@ -455,7 +455,7 @@ export function useSendQueueSnapshot(): readonly SendQueueEntry[] {
 
 export function useSessionQueue(directory: string, sessionID: string): readonly SendQueueEntry[] {
   const entries = useSendQueueSnapshot();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another list has other entries of the session
+  // Another list has other entries of the session.
   return useMemo(() => sendQueue.entriesOf(directory, sessionID), [entries, directory, sessionID]);
 }
 

@@ -32,7 +32,7 @@ function TooltipBubble({ id, shown, attribute, placement, name }: TooltipBubbleP
     return () => changes.disconnect();
   }, [attribute, shown, target]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another width
+  // Another text has another width.
   useLayoutEffect(() => {
     const bubble = bubbleRef.current;
     if (!bubble) return;

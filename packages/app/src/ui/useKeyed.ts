@@ -1,13 +1,20 @@
-import { useState } from "react";
+import { useMemo, useRef } from "react";
 
 /**
  * Like `useMemo`, for data that is changed in place: the keys are texts that stand for it, such as the revisions of a
- * session.
+ * session. There may be more or fewer of them than last time.
  */
 export function useKeyed<T>(keys: readonly unknown[], make: () => T): T {
-  const [last] = useState<{ entry?: { readonly keys: readonly unknown[]; readonly value: T } }>(() => ({}));
-  const known = last.entry?.keys;
-  const isKnown = known?.length === keys.length && known.every((key, index) => Object.is(key, keys[index]));
-  if (!last.entry || !isKnown) last.entry = { keys, value: make() };
-  return last.entry.value;
+  const last = useRef(keys);
+  const known = last.current;
+  const isKnown = known.length === keys.length && known.every((key, index) => Object.is(key, keys[index]));
+  if (!isKnown) last.current = keys;
+  // React's own memo, since hot reload makes only that anew when the code changes.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys stand for what `make` reads
+  return useMemo(make, [last.current]);
+}
+
+/** The object given last, as long as its content is the same: what depends on it isn't computed again. */
+export function useSameWhileEqual<T>(value: T, content: unknown = value): T {
+  return useKeyed([JSON.stringify(content)], () => value);
 }

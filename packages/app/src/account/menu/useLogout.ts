@@ -36,7 +36,7 @@ export function useLogout(options: LogoutOptions): Logout {
   const [failed, setFailed] = useState(false);
   const running = useRef<object>(undefined);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is another account
+  // Another workspace is another account.
   useEffect(() => {
     const reset = () => {
       running.current = undefined;

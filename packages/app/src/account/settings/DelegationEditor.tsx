@@ -35,7 +35,7 @@ function useCapability() {
   const runtime = useOptionalRuntime();
   const [checks, setChecks] = useState(0);
   const [state, setState] = useState<Capability>("checking");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the button checks again
+  // The button checks again.
   useEffect(() => {
     if (!runtime) return setState("offline");
     let isWanted = true;

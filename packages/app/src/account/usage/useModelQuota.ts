@@ -41,7 +41,7 @@ export function useModelQuota(): ModelQuota {
     return () => clearTimeout(timer);
   }, [day]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another day, and the button, read again
+  // Another day, and the button, read again.
   useEffect(() => {
     if (!runtime || !scope) return;
     const reader = createModelQuotaReader(runtime, directory, owner);

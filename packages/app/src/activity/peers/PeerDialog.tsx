@@ -99,7 +99,7 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
   const [receipt, setReceipt] = useState<PeerSendReceipt>();
   const [error, setError] = useState("");
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a press on the button reads again
+  // A press on the button reads again.
   useEffect(() => {
     const controller = new AbortController();
     setPhase("loading");

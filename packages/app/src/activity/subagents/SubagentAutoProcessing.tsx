@@ -1,9 +1,11 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import { type ReactNode, useMemo } from "react";
+import type { ReactNode } from "react";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { useRecords, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { findSession } from "../../session/lists/metadataIndex";
+import { isAtWork } from "../../session/lists/overviewEvents";
 import { groupPartsForDisplay, separateInBandReasoning, type ThreadPartItem } from "../../thread/models/displayItems";
 import { partsOf } from "../../thread/models/records";
 import { getRevertMessageID, visibleMessagesAtRevert } from "../../thread/models/revertPoint";
@@ -35,31 +37,29 @@ export function useSubagentReminderTurns(
   parentSessionID: string | undefined,
   taskID: string | undefined,
 ): ReminderTurns {
-  const { store } = useRuntime();
   const retractedID = useRetractedMessageID(directory, parentSessionID ?? "");
-  const structure = useSessionStructureRevision(directory, parentSessionID);
-  const isBusy = useRuntimeSelector(() => {
-    const status = store.get().instances[directory]?.statuses[parentSessionID ?? ""]?.type;
-    return status === "busy" || status === "retry";
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's records are changed in place; the revision tells
-  return useMemo(() => {
-    const instance = store.get().instances[directory];
-    if (!instance || !parentSessionID || !taskID) return NO_TURNS;
-    const session = instance.sessions.find(({ id }) => id === parentSessionID);
-    const messages = instance.messages[parentSessionID] ?? [];
-    const visible = visibleMessagesAtRevert(messages, getRevertMessageID(session), retractedID);
-    const reminder = collectTaskReminderMessages(visible, instance.parts, new Set([taskID])).byTaskID.get(taskID);
-    if (!reminder) return NO_TURNS;
-    const latestUser = visible.findLast(({ role }) => role === "user");
-    const answers = new Set(reminder.assistantMessageIDs);
-    return {
-      active: isBusy && latestUser?.id === reminder.reminderMessageID,
-      turns: visible
-        .filter(({ id }) => answers.has(id))
-        .map((message) => ({ message, views: groupPartsForDisplay(partsOf(instance.parts, message.id), directory) })),
-    };
-  }, [store, directory, parentSessionID, taskID, retractedID, structure, isBusy]);
+  const isBusy = useRuntimeSelector(({ instances }) => isAtWork(instances[directory]?.statuses[parentSessionID ?? ""]));
+  return useRecords(
+    useSessionStructureRevision(directory, parentSessionID),
+    ({ instances }): ReminderTurns => {
+      const instance = instances[directory];
+      if (!instance || !parentSessionID || !taskID) return NO_TURNS;
+      const messages = instance.messages[parentSessionID] ?? [];
+      const revertID = getRevertMessageID(findSession(instance, parentSessionID));
+      const visible = visibleMessagesAtRevert(messages, revertID, retractedID);
+      const reminder = collectTaskReminderMessages(visible, instance.parts, new Set([taskID])).byTaskID.get(taskID);
+      if (!reminder) return NO_TURNS;
+      const latestUser = visible.findLast(({ role }) => role === "user");
+      const answers = new Set(reminder.assistantMessageIDs);
+      return {
+        active: isBusy && latestUser?.id === reminder.reminderMessageID,
+        turns: visible
+          .filter(({ id }) => answers.has(id))
+          .map((message) => ({ message, views: groupPartsForDisplay(partsOf(instance.parts, message.id), directory) })),
+      };
+    },
+    [directory, parentSessionID, taskID, retractedID, isBusy],
+  );
 }
 
 export interface SubagentAutoProcessingProps extends ReminderTurns {

@@ -72,7 +72,7 @@ function useTranscript(
 ): LoadState {
   const { transport } = useRuntime();
   const [state, setState] = useState<LoadState>({ phase: "loading" });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the last look comes when the child has gone idle
+  // The last look comes when the child has gone idle.
   useEffect(() => {
     setState((last) => (last.phase === "ready" ? last : { phase: "loading" }));
     const controller = new AbortController();

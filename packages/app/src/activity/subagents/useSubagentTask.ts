@@ -61,13 +61,11 @@ export function useSubagentTask(part: ToolPart, view: TaskToolView, directory: s
   );
   // One text stands for all that is read: other changes of the store draw nothing.
   useRuntimeSelector(
-    useCallback(
-      (state: EngineState) => {
-        const { childPermissions, waitingQuestions, ...rest } = read(state);
-        return JSON.stringify([rest, permissionsFingerprint(childPermissions), waitingQuestions.map(({ id }) => id)]);
-      },
-      [read],
-    ),
+    (state) => {
+      const { childPermissions, waitingQuestions, ...rest } = read(state);
+      return JSON.stringify([rest, permissionsFingerprint(childPermissions), waitingQuestions.map(({ id }) => id)]);
+    },
+    [read],
   );
   const facts = read(store.get());
 

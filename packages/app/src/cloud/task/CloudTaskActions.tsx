@@ -48,7 +48,6 @@ export function CloudTaskActions(props: CloudTaskActionsProps) {
   // The error of an action goes when the task has a new run or commit.
   const { clearError } = actions;
   const clear = useRef(clearError);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new commit or run, not a value that is read
   useEffect(() => clear.current(), [task.head, task.runs]);
 
   const menu = (

@@ -114,7 +114,7 @@ function ResultFiles({ task, directory }: Pick<CloudResultCardProps, "task" | "d
   const [preview, setPreview] = useState<Preview>();
   const files = useMemo(() => (preview && "diff" in preview ? parseCloudDiff(preview.diff) : []), [preview]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new run, commit or status has another result; a retry asks again
+  // A new run, commit or status has another result; a retry asks again.
   useEffect(() => {
     let isWanted = true;
     const show = (next: Preview) => {

@@ -1,7 +1,5 @@
 import { ArrowLeft } from "lucide-react";
-import { useCallback } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { Button } from "../../ui/Button";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { useSecondClock } from "../../ui/hooks";
@@ -73,10 +71,8 @@ function TaskChips({ directory, task }: { readonly directory: string; readonly t
   const { model, goal, usage, time, diffstat } = task;
   const sourceID = task.sourceSessionID ?? task.sessionID;
   const sourceTitle = useRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) => instances[directory]?.sessions.find(({ id }) => id === sourceID)?.title,
-      [directory, sourceID],
-    ),
+    ({ instances }) => instances[directory]?.sessions.find(({ id }) => id === sourceID)?.title,
+    [directory, sourceID],
   );
   const cost = formatCloudCost(task.estimatedCost);
   return (

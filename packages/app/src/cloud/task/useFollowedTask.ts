@@ -23,7 +23,7 @@ export function useFollowedTask(directory: string, taskID: string) {
   const [reloads, setReloads] = useState(0);
   const current = useRef<CloudTraceSubscriber>(undefined);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another engine, or the user's wish, starts over
+  // Another engine, or the user's wish, starts over.
   useEffect(() => {
     const release = store.followDetail();
     let stored: CloudTaskRecord | undefined;

@@ -1,7 +1,6 @@
-import { useCallback, useState } from "react";
+import { useState } from "react";
 import { claimContinuationLabel, useContinuationLabel } from "../../composer/queue/continuations";
 import { EMPTY_LIST, useRuntimeBoot, useStableRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { failureText, isCloudQuestionClosedError } from "../model/client";
 import { translateCloudReason } from "../model/formats";
 import type { CloudTaskRecord } from "../model/records";
@@ -81,14 +80,14 @@ export function useSourceSession(task: Pick<CloudTaskRecord, "sourceSessionID" |
 /** The workspace's own conversations, without those of subagents and without the archived ones. */
 export function useLocalSessions(): readonly LocalSession[] {
   const { directory } = useRuntimeBoot();
-  const select = useCallback(
-    ({ instances }: EngineState) =>
+  const sessions = useStableRuntimeSelector(
+    ({ instances }) =>
       instances[directory]?.sessions
         .filter(({ parentID, time }) => !parentID && !time.archived)
         .map(({ id, title }): LocalSession => ({ id, title })),
     [directory],
   );
-  return useStableRuntimeSelector(select) ?? EMPTY_LIST;
+  return sessions ?? EMPTY_LIST;
 }
 
 export interface LocalSession {

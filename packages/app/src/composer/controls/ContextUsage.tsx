@@ -1,5 +1,5 @@
 import type { ModelRef } from "@ostrel/protocol/engine";
-import { useCallback, useEffect, useId, useRef, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
@@ -43,12 +43,10 @@ export function useContextPressure(
   const latest = useRef(read);
   latest.current = read;
   // Drawn again only when a number changes.
-  useRuntimeSelector(
-    useCallback(() => {
-      const pressure = latest.current();
-      return pressure && `${pressure.context.used}:${pressure.context.limit}:${pressure.input?.limit}`;
-    }, []),
-  );
+  useRuntimeSelector(() => {
+    const pressure = latest.current();
+    return pressure && `${pressure.context.used}:${pressure.context.limit}:${pressure.input?.limit}`;
+  }, []);
   return read();
 }
 
@@ -124,7 +122,7 @@ function ContextUsageBreakdown(props: ContextUsageBreakdownProps) {
   const [attempt, setAttempt] = useState(0);
   const key = JSON.stringify([directory, sessionID, providerID, modelID, modelStatus]);
   const [result, setResult] = useState<{ key: string; usage?: ContextUsage; hasFailed?: boolean }>({ key });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again
+  // Another attempt reads again.
   useEffect(() => {
     if (modelStatus) return;
     const controller = new AbortController();

@@ -45,7 +45,7 @@ export function useToolbarFit(rowRef: RefObject<HTMLElement | null>, content: st
     });
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other content has other widths
+  // Other content has other widths.
   useLayoutEffect(() => refit.current(), [content]);
 
   useEffect(() => {

@@ -29,7 +29,7 @@ export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraf
   const [error, setError] = useState("");
   const [reads, setReads] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each further read looks again
+  // Each further read looks again.
   useEffect(() => {
     let isCurrent = true;
     const show = (found: HistoricalDraft | undefined, hasFailed: boolean) => {

@@ -1,8 +1,7 @@
 import { Undo2 } from "lucide-react";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { useSessionQueue } from "../../state/sendQueue";
 import { partsOf } from "../../thread/models/records";
 import { Button } from "../../ui/Button";
@@ -38,14 +37,12 @@ export function UnsendButton({ directory, sessionID, busy, blocked, onNotice }: 
   }, []);
   const isBlocked = blocked || queue.length > 0 || !isConnected;
   const messageID = useRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) => {
-        const { messages, parts = {} } = instances[directory] ?? {};
-        const input = { busy, blocked: isBlocked, messages: messages?.[sessionID] ?? [], parts, sessionID };
-        return findRetractableUserMessage(input)?.id;
-      },
-      [directory, sessionID, busy, isBlocked],
-    ),
+    ({ instances }) => {
+      const { messages, parts = {} } = instances[directory] ?? {};
+      const input = { busy, blocked: isBlocked, messages: messages?.[sessionID] ?? [], parts, sessionID };
+      return findRetractableUserMessage(input)?.id;
+    },
+    [directory, sessionID, busy, isBlocked],
   );
   if (!messageID && !isRunning) return null;
 

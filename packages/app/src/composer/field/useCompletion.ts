@@ -80,9 +80,9 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     const instance = instances[directory];
     return `${instance?.commands.length}:${instance?.skills.length}`;
   });
+  // The lists of commands and skills are replaced as a whole; their lengths tell when.
   const all = useMemo(() => {
-    // The lists are replaced as a whole; their lengths tell when.
-    const instance = catalogue ? core.instance() : undefined;
+    const instance = core.instance();
     if (!trigger) return [];
     const hasSession = core.sessionID !== "";
     return listCompletions(trigger, {

@@ -232,7 +232,7 @@ function PageView(props: { readonly session: BrowserSession; readonly state: Bro
   const place = useRef<HTMLDivElement>(null);
   const { generation, frame, hasPage } = state;
   const name = withLeavingKey(props.name);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each generation has a web view of its own
+  // Each generation has a web view of its own.
   useEffect(() => {
     const guest = createGuestElement();
     if (!guest || !place.current) return undefined;
@@ -243,7 +243,7 @@ function PageView(props: { readonly session: BrowserSession; readonly state: Bro
       guest.remove();
     };
   }, [session, generation]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each generation has a web view of its own
+  // Each generation has a web view of its own.
   useEffect(() => place.current?.firstElementChild?.setAttribute("aria-label", name), [name, generation]);
   if (hasGuestElements()) return <div ref={place} className="browser-guest" hidden={!hasPage} />;
   if (frame.url === "") return null;

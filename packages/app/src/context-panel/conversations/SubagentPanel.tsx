@@ -1,6 +1,6 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { ArrowLeft, Bot } from "lucide-react";
-import { memo, useEffect, useLayoutEffect, useMemo, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useState } from "react";
 import type { ActivityStatus } from "../../activity/model/status";
 import { ActivityMarker } from "../../activity/rows/RowParts";
 import { pendingResultText, subagentStatusLabel } from "../../activity/subagents/identity";
@@ -12,7 +12,7 @@ import { renderForeignPart } from "../../activity/tools/AssistantPart";
 import { readToolDelegation } from "../../composer/rules/models";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { useRecords, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { useListedTitle } from "../../session/titles/useListedTitle";
 import { openSubagent, type SubagentTarget } from "../../state/paneRequests";
 import { registerOpenSubagentPanel, subagentTabTitle } from "../../state/subagentTabs";
@@ -40,17 +40,15 @@ function useSubagentDescriptor(
   parentSessionID: string | undefined,
   target: SubagentTarget,
 ): SubagentTaskDescriptor | undefined {
-  const { store } = useRuntime();
-  const structure = useSessionStructureRevision(directory, parentSessionID);
   const { partID, messageID } = target;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's records are changed in place
-  return useMemo(
-    () =>
-      findSubagentDescriptor(store.get().instances[directory], directory, parentSessionID, {
+  return useRecords(
+    useSessionStructureRevision(directory, parentSessionID),
+    ({ instances }) =>
+      findSubagentDescriptor(instances[directory], directory, parentSessionID, {
         partID,
         ...(messageID !== undefined && { messageID }),
       }),
-    [store, directory, parentSessionID, partID, messageID, structure],
+    [directory, parentSessionID, partID, messageID],
   );
 }
 

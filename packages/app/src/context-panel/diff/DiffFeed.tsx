@@ -99,7 +99,7 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
     };
   }, [total, heightAt]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other sections are there to measure
+  // Other sections are there to measure.
   useEffect(() => {
     const sizes = new ResizeObserver((entries) =>
       setHeights((last) => {

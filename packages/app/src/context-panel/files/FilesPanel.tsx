@@ -83,7 +83,7 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
   }, [runtime, directory]);
 
   const key = [directory, path, revision].join("\0");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read again after changes
+  // Read again after changes.
   useEffect(() => {
     let isWanted = true;
     api.listFiles(directory, path).then(
@@ -238,7 +238,7 @@ interface BreadcrumbsProps {
 function Breadcrumbs({ folderName, path, onNavigate }: BreadcrumbsProps) {
   const strip = useRef<HTMLElement>(null);
   const size = useElementSize(strip);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the end is what tells where one is
+  // The end of the path tells where one is.
   useLayoutEffect(() => {
     strip.current?.scrollTo({ left: strip.current.scrollWidth });
   }, [path, size]);

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import {
-  useRuntime,
+  useRecords,
   useRuntimeBoot,
   useRuntimeSelector,
   useSessionStructureRevision,
@@ -152,25 +152,25 @@ function implicitSelection(entry: PreviewEntry, directory: string, attempt: Prev
 }
 
 function useRelatedFiles(directory: string, sessionID: string | undefined): readonly PreviewEntry[] {
-  const { store } = useRuntime();
   const structure = useSessionStructureRevision(directory, sessionID);
   const diffs = useRuntimeSelector(
-    useCallback(
-      (state) => sessionDiffFingerprint((sessionID && state.instances[directory]?.sessionDiff[sessionID]) || []),
-      [directory, sessionID],
-    ),
+    (state) => sessionDiffFingerprint((sessionID && state.instances[directory]?.sessionDiff[sessionID]) || []),
+    [directory, sessionID],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's records are changed in place
-  return useMemo(() => {
-    const instance = store.get().instances[directory];
-    if (!instance || !sessionID) return NO_ENTRIES;
-    return relatedSessionFiles(
-      directory,
-      instance.parts,
-      instance.messages[sessionID] ?? [],
-      instance.sessionDiff[sessionID] ?? [],
-    );
-  }, [store, directory, sessionID, structure, diffs]);
+  return useRecords(
+    `${structure}\0${diffs}`,
+    ({ instances }) => {
+      const instance = instances[directory];
+      if (!instance || !sessionID) return NO_ENTRIES;
+      return relatedSessionFiles(
+        directory,
+        instance.parts,
+        instance.messages[sessionID] ?? [],
+        instance.sessionDiff[sessionID] ?? [],
+      );
+    },
+    [directory, sessionID],
+  );
 }
 
 /** Until the host has answered, every file counts as there. */

@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
@@ -83,19 +83,15 @@ function Panel(props: PanelProps) {
   });
 
   const running = useRuntimeSelector(
-    useCallback(
-      (all) => (active ? runningToolsText(all, { directory, sessionID }) : "000"),
-      [active, directory, sessionID],
-    ),
+    (all) => (active ? runningToolsText(all, { directory, sessionID }) : "000"),
+    [active, directory, sessionID],
   );
   const exited = useRuntimeSelector(
-    useCallback(
-      (all) => {
-        const ptys = all.instances[directory]?.ptys ?? [];
-        return ptys.flatMap(({ id, status }) => (status === "exited" ? id : [])).join("\0");
-      },
-      [directory],
-    ),
+    (all) => {
+      const ptys = all.instances[directory]?.ptys ?? [];
+      return ptys.flatMap(({ id, status }) => (status === "exited" ? id : [])).join("\0");
+    },
+    [directory],
   );
   const exitedPtyIDs = useMemo(() => new Set(exited.split("\0")), [exited]);
   const report = () => onUserInteraction({ directory, sessionID, epoch: ownerEpoch });
@@ -157,14 +153,14 @@ function usePanel(props: PanelProps): { readonly panel: PanelController; readonl
   const state = useStoreValue(panel.state);
   useLayoutEffect(() => panel.show({ directory, sessionID }), [panel, directory, sessionID]);
   useEffect(() => panel.dispose, [panel]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever comes back asks anew
+  // Whoever comes back asks anew.
   useEffect(() => panel.dropChildPreviews(), [panel, active]);
   return { panel, state };
 }
 
 function usePreviewRequest(panel: PanelController, props: PanelProps): void {
   const { workspacePreview, workspacePreviewAttempt } = props;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the latest attempt decides whether the preview still counts
+  // The latest attempt decides whether the preview still counts.
   useEffect(() => {
     if (workspacePreview) panel.applyWorkspacePreview(workspacePreview);
   }, [panel, workspacePreview, workspacePreviewAttempt]);
@@ -174,18 +170,16 @@ function usePreviewRequest(panel: PanelController, props: PanelProps): void {
 function useSubagentRequest(panel: PanelController, { subagentRequest, directory, sessionID }: PanelProps): void {
   const targets = subagentRequest?.targets;
   const fingerprint = useRuntimeSelector(
-    useCallback(
-      (state) => {
-        const instance = state.instances[directory];
-        if (!targets || !sessionID || !instance) return "";
-        const messages = instance.messages[sessionID] ?? [];
-        const hydrated = instance.hydrated[sessionID] === true;
-        return subagentTargetsFingerprint({ targets, messages, partsByMessageID: instance.parts, hydrated });
-      },
-      [directory, sessionID, targets],
-    ),
+    (state) => {
+      const instance = state.instances[directory];
+      if (!targets || !sessionID || !instance) return "";
+      const messages = instance.messages[sessionID] ?? [];
+      const hydrated = instance.hydrated[sessionID] === true;
+      return subagentTargetsFingerprint({ targets, messages, partsByMessageID: instance.parts, hydrated });
+    },
+    [directory, sessionID, targets],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a target that waits may be there now
+  // A target that waits may be there now.
   useEffect(() => {
     if (subagentRequest) panel.applySubagentRequest(subagentRequest);
   }, [panel, subagentRequest, sessionID, fingerprint]);
@@ -194,15 +188,13 @@ function useSubagentRequest(panel: PanelController, { subagentRequest, directory
 /** Makes all terminals known that the engine runs, also those that weren't started here. */
 function useTerminalDiscovery(panel: PanelController, directory: string, active: boolean): void {
   const signature = useRuntimeSelector(
-    useCallback(
-      (state) => {
-        const ptys = active ? state.instances[directory]?.ptys : undefined;
-        return JSON.stringify(ptys?.map(({ id, status, title }) => [id, status, title]) ?? []);
-      },
-      [active, directory],
-    ),
+    (state) => {
+      const ptys = active ? state.instances[directory]?.ptys : undefined;
+      return JSON.stringify(ptys?.map(({ id, status, title }) => [id, status, title]) ?? []);
+    },
+    [active, directory],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the list has changed
+  // The list has changed.
   useEffect(() => {
     if (active) panel.discoverTerminals();
   }, [panel, active, signature]);

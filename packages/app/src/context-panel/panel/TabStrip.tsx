@@ -157,7 +157,7 @@ export function TabStrip(props: TabStripProps) {
   // The buttons of a file take room from the tabs once they are known.
   const width = useElementSize(strip)?.width;
   const { activeTab } = tabs;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: in a narrower strip the tab may be out of view again
+  // In a narrower strip the tab may be out of view again.
   useEffect(() => {
     const tab = activeTab !== null && strip.current?.querySelector(`[data-right-tab-id="${CSS.escape(activeTab)}"]`);
     if (tab) tab.scrollIntoView({ block: "nearest", inline: "nearest" });

@@ -1,7 +1,6 @@
-import { lazy, Suspense, useCallback } from "react";
+import { lazy, Suspense } from "react";
 import { translate } from "../../i18n/translate";
 import { useChildBackgroundTasks, useStableRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { isBackgroundTaskWithdrawn, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
 import type { SubagentTarget } from "../../state/paneRequests";
 import { listSubagentTargets } from "../conversations/subagentTargets";
@@ -33,16 +32,14 @@ function useSubagentTargets(
   const markers = usePresentedBackgroundTasks(directory, parentSessionID);
   const backgroundTasks = useChildBackgroundTasks(parentSessionID, directory);
   return useStableRuntimeSelector(
-    useCallback(
-      (state: EngineState) =>
-        listSubagentTargets({
-          instance: state.instances[directory],
-          directory,
-          parentSessionID,
-          backgroundTasks,
-          isPresented: (task) => isBackgroundTaskWithdrawn(task, markers),
-        }),
-      [directory, parentSessionID, backgroundTasks, markers],
-    ),
+    (state) =>
+      listSubagentTargets({
+        instance: state.instances[directory],
+        directory,
+        parentSessionID,
+        backgroundTasks,
+        isPresented: (task) => isBackgroundTaskWithdrawn(task, markers),
+      }),
+    [directory, parentSessionID, backgroundTasks, markers],
   );
 }

@@ -121,7 +121,7 @@ function useFile(props: FilePreviewBodyProps) {
   const lastReadKey = useRef<string>(undefined);
   const [failure, setFailure] = useState<Failure>();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an edited file is read again
+  // An edited file is read again.
   useEffect(() => {
     generation.current += 1;
     const started = generation.current;

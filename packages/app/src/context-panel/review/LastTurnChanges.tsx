@@ -1,7 +1,7 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
-import { useCallback, useMemo } from "react";
+import { useMemo } from "react";
 import { translate } from "../../i18n/translate";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useRecords, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { type FileChangeEntry, summarizeFileDiffs } from "../../thread/models/fileChanges";
 import { Empty } from "../../ui/Progress";
 import { normalizeChangedFilePath, pathBaseName } from "../../util/paths";
@@ -23,23 +23,23 @@ export interface LastTurnChangesViewProps extends UncommittedChangesViewProps {
 export function LastTurnChangesView(props: LastTurnChangesViewProps) {
   const { directory, sessionID, turnID, isFollowed, onWorkspacePreview, fileBrowserVisible } = props;
   const { requestedPath, requestRevision } = props;
-  const { store } = useRuntime();
   const choice = useMemo(
     () => ({ directory, sessionID, turnID, isFollowed }),
     [directory, sessionID, turnID, isFollowed],
   );
-  const key = useRuntimeSelector(
-    useCallback((state) => turnDiffsKey(state.instances[directory], choice), [directory, choice]),
+  const key = useRuntimeSelector((state) => turnDiffsKey(state.instances[directory], choice), [directory, choice]);
+  const branch = useRuntimeSelector((state) => state.instances[directory]?.vcs?.branch, [directory]);
+  const { files, diffs } = useRecords(
+    key,
+    ({ instances }) => {
+      const selected = selectTurnDiffs(instances[directory], choice);
+      return {
+        files: summarizeFileDiffs(selected, directory).files,
+        diffs: new Map(selected.map((diff) => [normalizeChangedFilePath(diff.file, directory), diff])),
+      };
+    },
+    [directory, choice],
   );
-  const branch = useRuntimeSelector(useCallback((state) => state.instances[directory]?.vcs?.branch, [directory]));
-  const { files, diffs } = useMemo(() => {
-    // The key stands for the store's records, which are changed in place.
-    const selected = key === "" ? [] : selectTurnDiffs(store.get().instances[directory], choice);
-    return {
-      files: summarizeFileDiffs(selected, directory).files,
-      diffs: new Map(selected.map((diff) => [normalizeChangedFilePath(diff.file, directory), diff])),
-    };
-  }, [store, directory, choice, key]);
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: sessionID ?? "" });
 
   return (

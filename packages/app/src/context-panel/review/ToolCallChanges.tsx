@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { translate } from "../../i18n/translate";
-import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { useRecords, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { ChangeCounts } from "../../ui/ChangeCounts";
 import { Empty } from "../../ui/Progress";
 import { pathBaseName } from "../../util/paths";
@@ -24,19 +24,18 @@ export interface ToolCallChangesViewProps {
 /** What one tool call has changed, as it was recorded then. */
 export function ToolCallChangesView(props: ToolCallChangesViewProps) {
   const { directory, sessionID, toolRequest, requestRevision, fileBrowserVisible } = props;
-  const { store } = useRuntime();
-  const revision = useSessionStructureRevision(directory, toolRequest.sessionID);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's records are changed in place
-  const record = useMemo(() => {
-    const instance = store.get().instances[directory];
-    return findToolCallDiff({
-      directory,
-      currentSessionID: sessionID,
-      request: toolRequest,
-      messages: instance?.messages[toolRequest.sessionID] ?? [],
-      partsByMessageID: instance?.parts ?? {},
-    });
-  }, [store, directory, sessionID, toolRequest, revision]);
+  const record = useRecords(
+    useSessionStructureRevision(directory, toolRequest.sessionID),
+    ({ instances }) =>
+      findToolCallDiff({
+        directory,
+        currentSessionID: sessionID,
+        request: toolRequest,
+        messages: instances[directory]?.messages[toolRequest.sessionID] ?? [],
+        partsByMessageID: instances[directory]?.parts ?? {},
+      }),
+    [directory, sessionID, toolRequest],
+  );
   const files = useMemo(() => toolCallFiles(record), [record]);
   const { path: requestedPath } = toolRequest;
   const review = useReviewFiles({ files, requestedPath, requestRevision });

@@ -31,7 +31,7 @@ export function useHomeWeather(active: boolean): HomeWeather {
   );
 
   const isWanted = active && (info || fx);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another city has another weather
+  // Another city has another weather.
   useEffect(() => {
     if (!isWanted) return;
     let request = new AbortController();

@@ -1,8 +1,6 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
-import { useCallback } from "react";
 import { translate } from "../../i18n/translate";
 import { useStableRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { BriefSection } from "./BriefSection";
 
 const BRIEF_WORKING_SET_LIMIT = 8;
@@ -12,9 +10,7 @@ const linesOf = ({ added, removed }: FileStatusEntry) => (added ?? 0) + (removed
 
 /** The uncommitted files with the most changed lines. */
 export function BriefWorkingSet({ directory }: { readonly directory: string }) {
-  const files = useStableRuntimeSelector(
-    useCallback(({ instances }: EngineState) => instances[directory]?.fileStatus, [directory]),
-  );
+  const files = useStableRuntimeSelector(({ instances }) => instances[directory]?.fileStatus, [directory]);
   if (!files?.length) return null;
   const shown = files.toSorted((a, b) => linesOf(b) - linesOf(a)).slice(0, BRIEF_WORKING_SET_LIMIT);
   const rest = files.length - shown.length;

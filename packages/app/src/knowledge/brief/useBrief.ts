@@ -1,7 +1,6 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { EMPTY_LIST, EMPTY_RECORD, useRuntime, useStableRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { sessionsInDirectory } from "../../session/lists/activity";
 import { useStoreValue } from "../../ui/hooks";
 import { createLocalCalendarDayStore } from "../../util/day";
@@ -58,17 +57,13 @@ function useMemoryEntries(directory: string): readonly ProjectMemoryEntry[] {
 export function useBrief(directory: string) {
   const [day] = useState(createLocalCalendarDayStore);
   const sessions = useStableRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) =>
-        sessionsInDirectory(instances[directory]?.sessions ?? [], directory)
-          .filter(({ parentID }) => !parentID)
-          .sort((a, b) => b.time.updated - a.time.updated),
-      [directory],
-    ),
+    ({ instances }) =>
+      sessionsInDirectory(instances[directory]?.sessions ?? [], directory)
+        .filter(({ parentID }) => !parentID)
+        .sort((a, b) => b.time.updated - a.time.updated),
+    [directory],
   );
-  const statuses = useStableRuntimeSelector(
-    useCallback(({ instances }: EngineState) => instances[directory]?.statuses, [directory]),
-  );
+  const statuses = useStableRuntimeSelector(({ instances }) => instances[directory]?.statuses, [directory]);
   return {
     sessions: sessions ?? EMPTY_LIST,
     statusOf: (sessionID: string) => statuses?.[sessionID]?.type ?? "idle",

@@ -25,7 +25,7 @@ export function MarketKnowledgePanel({ onAsk, onUse }: MarketKnowledgePanelProps
   const { directory } = useRuntimeBoot();
   const [browser] = useState(createKnowledgeBrowser);
   const state = useStoreValue(browser);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the host answers for the window's workspace
+  // The host answers for the window's workspace.
   useEffect(() => browser.start(), [browser, directory]);
   const { running, error, notice } = state;
   const section = { browser, state, onAsk };

@@ -2,8 +2,7 @@ import type { MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { useRuntime, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
+import { useRecords, useRuntime, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { readKnowledgeProjectName } from "../../state/knowledgeProjectNames";
 import { dispatchOpenDetail } from "../../state/paneRequests";
 import { partsOf } from "../../thread/models/records";
@@ -57,10 +56,8 @@ function usePublication(directory: string, target: string | null): SpecPublicati
 export function SpecPanelContainer({ directory, sessionID = "", active, request }: SpecPanelContainerProps) {
   const runtime = useRuntime();
   const isGoalActive = useRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) => instances[directory]?.goals[sessionID]?.status === "active",
-      [directory, sessionID],
-    ),
+    ({ instances }) => instances[directory]?.goals[sessionID]?.status === "active",
+    [directory, sessionID],
   );
   const goalRef = useRef(isGoalActive);
   goalRef.current = isGoalActive;
@@ -74,20 +71,22 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
 
   useLayoutEffect(() => panel.follow(own), [panel, own]);
 
-  const structure = useSessionStructureRevision(directory, active ? sessionID : "");
   const [resolveArchived] = useState(createArchivedSelectionResolver);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store changes in place; its revision tells when
-  const { edits, archivedPath } = useMemo(() => {
-    const instance = runtime.store.get().instances[directory];
-    const messages = instance?.messages[sessionID];
-    if (!active || !instance || !messages) return { edits: "" };
-    const { parts } = instance;
-    const marks = messages.flatMap(({ id }) => partsOf(parts, id).map(editMark)).filter(Boolean);
-    return {
-      edits: marks.join(" "),
-      archivedPath: resolveArchived({ directory, sessionID, selectedPath: selectedID, messages, parts }),
-    };
-  }, [runtime, directory, sessionID, selectedID, active, structure, resolveArchived]);
+  const { edits, archivedPath } = useRecords(
+    useSessionStructureRevision(directory, active ? sessionID : ""),
+    ({ instances }) => {
+      const instance = instances[directory];
+      const messages = instance?.messages[sessionID];
+      if (!active || !instance || !messages) return { edits: "" };
+      const { parts } = instance;
+      const marks = messages.flatMap(({ id }) => partsOf(parts, id).map(editMark)).filter(Boolean);
+      return {
+        edits: marks.join(" "),
+        archivedPath: resolveArchived({ directory, sessionID, selectedPath: selectedID, messages, parts }),
+      };
+    },
+    [directory, sessionID, selectedID, active, resolveArchived],
+  );
 
   const [refreshes, setRefreshes] = useState(0);
   const refresh = useCallback(() => setRefreshes((count) => count + 1), []);
@@ -105,7 +104,7 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
     };
   }, [directory, refresh]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them asks for another read
+  // Each of them asks for another read.
   useEffect(() => {
     if (active) void panel.load(archivedPath);
   }, [panel, active, selectedID, refreshes, edits, archivedPath]);

@@ -39,7 +39,7 @@ export function useWorkspaceReferenceVerifier(
   const connection = useSseState();
   const trustedKey = trustedArtifactPaths.join("\0");
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what was learnt belongs to this owner and connection
+  // What was learnt belongs to this owner and connection.
   const family = useMemo(
     () => ({
       limit: createConcurrencyLimiter(1),
@@ -65,7 +65,7 @@ export function useWorkspaceReferenceVerifier(
   const version = useSyncExternalStore(subscribe, invalidation.getSnapshot);
 
   const latest = useRef<object>(undefined);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new generation needs a new verifier
+  // A new generation needs a new verifier.
   const { epoch, verifier } = useMemo(() => {
     const epoch = {};
     const isCurrent = () => latest.current === epoch && invalidation.getSnapshot() === version;

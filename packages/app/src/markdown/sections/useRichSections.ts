@@ -29,7 +29,7 @@ export function useRichSections(
   const [round, redraw] = useReducer((count: number) => count + 1, 0);
   const isVisible = useRef(true);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each round knows more
+  // Each round knows more.
   const rich = useMemo(() => {
     const positions = new Set<number>();
     let room = isSmall ? Number.POSITIVE_INFINITY : isLive ? MARKDOWN_RICH_CHARS_PER_FRAME : 0;

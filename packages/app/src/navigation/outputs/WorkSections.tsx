@@ -1,12 +1,10 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { Bot, SquareTerminal } from "lucide-react";
-import { useCallback } from "react";
 import { shellRunOutcomeLabel } from "../../activity/model/shellRuns";
 import { subagentStatusLabel } from "../../activity/subagents/identity";
 import { joinPhrases } from "../../i18n/format";
 import { inLanguage, translate } from "../../i18n/translate";
 import { useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { dispatchOpenWorkflow, focusTask, openSubagent } from "../../state/paneRequests";
 import type { SubagentItemStatus, SubagentOutputItem } from "../../thread/models/outputs/subagentItems";
@@ -52,10 +50,8 @@ function SubagentRow({ item, onOpenDock }: { readonly item: SubagentOutputItem; 
   const { partID, messageID, sessionId, agent, label, status, durationMs } = item;
   const { directory } = useRuntimeBoot();
   const isWaiting = useRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) => Boolean(sessionId && instances[directory]?.permissions[sessionId]?.length),
-      [directory, sessionId],
-    ),
+    ({ instances }) => Boolean(sessionId && instances[directory]?.permissions[sessionId]?.length),
+    [directory, sessionId],
   );
   const statusText = isWaiting ? subagentStatusLabel("waiting-approval") : agentStatusLabel(status);
   const facts = [statusText, durationMs === undefined ? undefined : formatTaskDuration(durationMs)];

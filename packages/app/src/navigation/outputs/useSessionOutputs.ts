@@ -1,9 +1,9 @@
-import { useCallback, useMemo } from "react";
+import { useMemo } from "react";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
 import { useLocale } from "../../i18n/useLocale";
 import {
   useBackgroundTaskLookup,
-  useRuntime,
+  useRecords,
   useSessionOutputsRevision,
   useStableRuntimeSelector,
 } from "../../runtime/provider/hooks";
@@ -30,20 +30,20 @@ function selectLive(state: EngineState, directory: string, sessionID: string) {
 /** All that the session has produced, computed anew only when something of it may have changed. */
 export function useSessionOutputs(directory: string, sessionID: string) {
   const locale = useLocale();
-  const { store } = useRuntime();
   const outputsRevision = useSessionOutputsRevision(directory, sessionID);
   const retracted = useRetractedMessageID(directory, sessionID);
-  const live = useStableRuntimeSelector(
-    useCallback((state) => selectLive(state, directory, sessionID), [directory, sessionID]),
-  );
+  const live = useStableRuntimeSelector((state) => selectLive(state, directory, sessionID), [directory, sessionID]);
   const revision = JSON.stringify([outputsRevision, live, retracted, locale]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for what the store holds
-  const content = useMemo(() => {
-    const instance = store.get().instances[directory];
-    const messages = visibleMessagesAtRevert(instance?.messages[sessionID] ?? [], live?.revert, retracted);
-    const parts = instance?.parts ?? {};
-    return { messages, parts, sessionDiff: instance?.sessionDiff[sessionID] ?? [], revertMessageID: live?.revert };
-  }, [revision]);
+  const content = useRecords(
+    revision,
+    ({ instances }) => {
+      const instance = instances[directory];
+      const messages = visibleMessagesAtRevert(instance?.messages[sessionID] ?? [], live?.revert, retracted);
+      const parts = instance?.parts ?? {};
+      return { messages, parts, sessionDiff: instance?.sessionDiff[sessionID] ?? [], revertMessageID: live?.revert };
+    },
+    [directory, sessionID, live?.revert, retracted],
+  );
   const taskIDs = useMemo(
     () => collectSubagentReferences({ sessionID, ...content }).backgroundTaskIDs,
     [sessionID, content],

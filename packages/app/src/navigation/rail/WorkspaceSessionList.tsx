@@ -2,8 +2,8 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { useRuntime, useRuntimeSelector, useStableRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineInstance } from "../../runtime/store/engineStore";
+import { useRecords, useRuntime, useRuntimeSelector, useStableRuntimeSelector } from "../../runtime/provider/hooks";
+import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { useUnreadSessionKeys } from "../../session/lifecycle/attention";
 import { isHistoryUnknown } from "../../session/lifecycle/latestTurn";
 import { deriveSessionState, type SessionWorkPhase, sessionWorkPhase } from "../../session/lifecycle/state";
@@ -73,34 +73,33 @@ function useWorkspaceSessions(directory: string, filters: SessionFilter) {
   const workVersion = useSessionWorkVersion(runtime);
   const today = useLocalCalendarDay(filters.date !== "all");
   const signature = useRuntimeSelector(
-    useMemo(
-      () =>
-        ({ instances }) => {
-          const instance = instances[directory];
-          const index = getSessionIndex(instance);
-          // The times of last use change without the index.
-          return instance ? `${index?.revision}:${rootSessionListSignature(instance.sessions, directory)}` : "";
-        },
-      [directory],
-    ),
+    ({ instances }) => {
+      const instance = instances[directory];
+      const index = getSessionIndex(instance);
+      // The times of last use change without the index.
+      return instance ? `${index?.revision}:${rootSessionListSignature(instance.sessions, directory)}` : "";
+    },
+    [directory],
   );
-  const sessions = useMemo(() => {
-    const instance = signature ? runtime.store.get().instances[directory] : undefined;
-    if (!instance) return [];
-    const index = searchIndexOf(instance);
-    index.update([{ directory, sessions: instance.sessions }]);
-    const { rows } = index.query("", filters, Number.POSITIVE_INFINITY, today || undefined);
-    return rows.map(({ session }) => session);
-  }, [signature, runtime, directory, filters, today]);
+  const sessions = useRecords(
+    signature,
+    ({ instances }) => {
+      const instance = instances[directory];
+      if (!instance) return [];
+      const index = searchIndexOf(instance);
+      index.update([{ directory, sessions: instance.sessions }]);
+      const { rows } = index.query("", filters, Number.POSITIVE_INFINITY, today || undefined);
+      return rows.map(({ session }) => session);
+    },
+    [directory, filters, today],
+  );
+  // Work outside the messages moves without the store: a new version reads the states again.
   const readStates = useMemo(() => {
-    const ids = sessions.map(({ id }) => id);
     let known: { readonly lifecycle: number | undefined; readonly states: readonly ListedState[] } | undefined;
-    return ({ instances }: { readonly instances: Readonly<Record<string, EngineInstance | undefined>> }) => {
+    return ({ instances }: EngineState) => {
       const lifecycle = getSessionIndex(instances[directory])?.lifecycle;
       if (!known || known.lifecycle !== lifecycle) {
-        // Work outside the messages moves without the store: a new version reads the states again.
-        const states = workVersion < 0 ? [] : ids.map((id) => readState(runtime, directory, id));
-        known = { lifecycle, states };
+        known = { lifecycle, states: sessions.map(({ id }) => readState(runtime, directory, id)) };
       }
       return known.states;
     };
@@ -126,15 +125,12 @@ export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
   const queue = useSendQueueSnapshot();
   const failure = useListFailure();
   const loading = useRuntimeSelector(
-    useMemo(
-      () =>
-        ({ instances }) => {
-          const instance = instances[directory];
-          if (instance?.hydrationError) return "error";
-          return instance?.hydration === "ready" ? "ready" : "loading";
-        },
-      [directory],
-    ),
+    ({ instances }) => {
+      const instance = instances[directory];
+      if (instance?.hydrationError) return "error";
+      return instance?.hydration === "ready" ? "ready" : "loading";
+    },
+    [directory],
   );
   const deleting = useDeletingKeys();
 
@@ -215,14 +211,9 @@ interface NoSessionsProps {
 
 function NoSessions({ directory, disabled, onCreate }: NoSessionsProps) {
   const isFiltered = useRuntimeSelector(
-    useMemo(
-      () =>
-        ({ instances }) =>
-          (instances[directory]?.sessions ?? []).some(
-            (session) => !session.parentID && session.directory === directory,
-          ),
-      [directory],
-    ),
+    ({ instances }) =>
+      (instances[directory]?.sessions ?? []).some((session) => !session.parentID && session.directory === directory),
+    [directory],
   );
   if (isFiltered) return <SessionLine>{translate("session.filterEmpty")}</SessionLine>;
   return (

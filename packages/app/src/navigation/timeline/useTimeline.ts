@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
 import { getLocale } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { useRecords, useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { listSessionTimeline } from "../../session/actions/capabilityClient";
 import { findSession } from "../../session/lists/metadataIndex";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
@@ -16,7 +16,7 @@ const SEARCH_DELAY_MS = 250;
 function useTimelinePages(directory: string, sessionID: string, query: string) {
   const { transport } = useRuntime();
   const [round, setRound] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new round begins at the first page
+  // A new round begins at the first page.
   const loader = useMemo(
     () => createTimelineLoader((request) => listSessionTimeline(transport, directory, sessionID, request), query),
     [transport, directory, sessionID, query, round],
@@ -36,23 +36,21 @@ function useTimelinePages(directory: string, sessionID: string, query: string) {
 export function useTimeline(directory: string, sessionID: string, query: string) {
   const locale = useLocale();
   const pages = useTimelinePages(directory, sessionID, query);
-  const revision = useSessionStructureRevision(directory, sessionID);
   const retractedMessageID = useRetractedMessageID(directory, sessionID);
-  const instance = useRuntime().store.get().instances[directory];
-  const session = findSession(instance, sessionID);
+  const session = findSession(useRuntime().store.get().instances[directory], sessionID);
   const revertMessageID = getRevertMessageID(session);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for the messages
-  const history = useMemo(
-    () => ({
-      messages: instance?.messages[sessionID] ?? [],
-      parts: instance?.parts ?? {},
+  const history = useRecords(
+    useSessionStructureRevision(directory, sessionID),
+    ({ instances }) => ({
+      messages: instances[directory]?.messages[sessionID] ?? [],
+      parts: instances[directory]?.parts ?? {},
       revertMessageID,
       retractedMessageID,
     }),
-    [revision, revertMessageID, retractedMessageID],
+    [directory, sessionID, revertMessageID, retractedMessageID],
   );
   const { pages: pageCount, items } = pages.state;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: some words follow the language
+  // Some words follow the language.
   const entries = useMemo(() => {
     const local = buildLocalTimelineEntries(history);
     if (pageCount > 0) return mergeTimelineEntries(items, local, history);

@@ -1,6 +1,6 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
-import { useCallback, useEffect, useMemo, useRef } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { useChildBackgroundTasks, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { useWorkspaceWorkflowActivity } from "../../session/lifecycle/hooks";
 import { usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
@@ -11,6 +11,7 @@ import { associateWorkflowRuns } from "../../thread/models/outputs/workflowOwner
 import { settleConfirmedWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
 import type { PartsByMessage } from "../../thread/models/records";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
+import { useKeyed, useSameWhileEqual } from "../../ui/useKeyed";
 import { compareText } from "../../util/text";
 import { type SessionWorkflows, useSessionWorkflows } from "../../workflow/session-workflows/useSessionWorkflows";
 import {
@@ -86,22 +87,16 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
   const withdrawnTaskMarkers = usePresentedBackgroundTasks(directory, isMain ? sessionID : undefined);
 
   const createdAt = useRuntimeSelector(
-    useCallback(
-      ({ instances }) => findSession(instances[directory], sessionID)?.time.created ?? 0,
-      [directory, sessionID],
-    ),
+    ({ instances }) => findSession(instances[directory], sessionID)?.time.created ?? 0,
+    [directory, sessionID],
   );
 
   const tasksKey = JSON.stringify(tasks.map(taskIdentity));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for messages and parts
-  const backgroundTaskTargets = useMemo(
-    () => indexBackgroundTaskLaunches({ directory, sessionID, messages: input.launchingMessages, parts }),
-    [directory, sessionID, structureRevision],
+  const backgroundTaskTargets = useKeyed([directory, sessionID, structureRevision], () =>
+    indexBackgroundTaskLaunches({ directory, sessionID, messages: input.launchingMessages, parts }),
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as above, and the key stands for the tasks
-  const context = useMemo(
-    () => resolveBackgroundTurnContext({ directory, sessionID, createdAt, messages, parts, ownership, tasks }),
-    [directory, sessionID, createdAt, structureRevision, ownership, tasksKey],
+  const context = useKeyed([directory, sessionID, createdAt, structureRevision, ownership, tasksKey], () =>
+    resolveBackgroundTurnContext({ directory, sessionID, createdAt, messages, parts, ownership, tasks }),
   );
 
   const retained = useRetainedDock(directory, sessionID);
@@ -112,8 +107,8 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
   // The steps are left out: they change all the time, but move no card.
   const runsKey = JSON.stringify([workflows.runs.map(runIdentity), evidence.map(evidenceIdentity)]);
   const { connection } = workflows;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as above, and the key stands for runs and evidence
-  const placed = useMemo(
+  const placed = useKeyed(
+    [directory, sessionID, structureRevision, runsKey, connection, ownership, hydrated, status, activeTurnID],
     () =>
       buildWorkflowCardLifecycle({
         directory,
@@ -130,7 +125,6 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
         activeTurnID,
         retainedDockRunIDs: retained.read(),
       }),
-    [directory, sessionID, structureRevision, runsKey, connection, ownership, hydrated, status, activeTurnID],
   );
   const lifecycle = useMemo(() => withCurrentRuns(placed, workflows.runs), [placed, workflows.runs]);
   useEffect(() => retained.keep(lifecycle.dock), [retained, lifecycle]);
@@ -172,13 +166,12 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
     withdrawnTaskMarkers,
   ]);
 
-  const outcomesKey = JSON.stringify([...activities.backgroundActivity.turnOutcomes]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: equal outcomes must not make the rows anew
-  const outcomes = useMemo(() => {
-    const taskOutcomes = activities.backgroundActivity.turnOutcomes;
-    const pending = [...taskOutcomes].filter(([, outcome]) => outcome.pending);
-    return { taskOutcomes, pendingResultTurns: new Set(pending.map(([turnID]) => turnID)) };
-  }, [outcomesKey]);
+  const { turnOutcomes } = activities.backgroundActivity;
+  const taskOutcomes = useSameWhileEqual(turnOutcomes, [...turnOutcomes]);
+  const pendingResultTurns = useMemo(
+    () => new Set([...taskOutcomes].flatMap(([turnID, { pending }]) => (pending ? turnID : []))),
+    [taskOutcomes],
+  );
 
   const logicalActiveTurnID = turnOwnerIdForUserMessage(ownership, activeTurnID);
   const errorBackgroundState = backgroundActivityIndicator(activities.backgroundActivity, workflows.connection);
@@ -200,7 +193,8 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
     backgroundTurnContext: context,
     verifiedFinalMessageIDs,
     ...activities,
-    ...outcomes,
+    taskOutcomes,
+    pendingResultTurns,
     logicalActiveTurnID,
     errorBackgroundState,
     errorBackground,

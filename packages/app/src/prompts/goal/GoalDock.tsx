@@ -1,5 +1,5 @@
 import type { SessionGoal } from "@ostrel/protocol/engine";
-import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -11,7 +11,6 @@ import {
   useStableRuntimeSelector,
 } from "../../runtime/provider/hooks";
 import { rememberCompletedGoal } from "../../runtime/session-clients/completedGoals";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { submitGoalCommand } from "../../session/actions/goal";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
@@ -44,16 +43,12 @@ function useSessionGoal(directory: string, sessionID: string) {
   const runtime = useRuntime();
   const connection = useSseState();
   const goal = useStableRuntimeSelector(
-    useCallback(
-      (state: EngineState) => state.instances[directory]?.goals[sessionID] ?? undefined,
-      [directory, sessionID],
-    ),
+    (state) => state.instances[directory]?.goals[sessionID] ?? undefined,
+    [directory, sessionID],
   );
   const isHydrated = useRuntimeSelector(
-    useCallback(
-      (state: EngineState) => state.instances[directory]?.hydrated[sessionID] === true,
-      [directory, sessionID],
-    ),
+    (state) => state.instances[directory]?.hydrated[sessionID] === true,
+    [directory, sessionID],
   );
   const owner = `${directory}\0${sessionID}`;
   const [read, setRead] = useState<{ readonly owner: string; readonly phase: GoalReadPhase }>();
@@ -63,7 +58,7 @@ function useSessionGoal(directory: string, sessionID: string) {
   useEffect(() => {
     if (goal) rememberCompletedGoal(directory, sessionID, goal);
   }, [directory, sessionID, goal]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a retry reads again
+  // A retry reads again.
   useEffect(() => {
     if (!isConnected || !isHydrated || sessionID === "") return;
     return startGoalRead({

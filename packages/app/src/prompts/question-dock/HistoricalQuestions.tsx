@@ -27,11 +27,9 @@ export const OpenQuestionsContext = createContext(true);
 export function useHasOpenQuestions(directory: string): boolean {
   const sent = useSentQuestions(useRuntime(), directory);
   const isAnyAsked = useRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) =>
-        Object.values(instances[directory]?.questions ?? {}).some((questions = []) => questions.length > 0),
-      [directory],
-    ),
+    ({ instances }) =>
+      Object.values(instances[directory]?.questions ?? {}).some((questions = []) => questions.length > 0),
+    [directory],
   );
   return isAnyAsked || sent.length > 0;
 }
@@ -60,7 +58,7 @@ function HistoricalQuestionList(props: HistoricalQuestionListProps) {
     [runtime, directory, sessionID, messageID, rowID, deferUnloaded, owners],
   );
   // Stands in every row: it renders only when its own questions change.
-  useRuntimeSelector(useCallback((state: EngineState) => JSON.stringify(list(state)), [list]));
+  useRuntimeSelector((state) => JSON.stringify(list(state)), [list]);
   return list(runtime.store.get()).map(({ request, source }) => (
     <HistoricalQuestion
       key={`${request.sessionID}\0${request.id}`}

@@ -1,12 +1,4 @@
-import {
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useBatchedRuntimeState, useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
@@ -22,6 +14,7 @@ import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
 import { useQuiet } from "../../ui/typing";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import { renewCards, watchKeys } from "../cardKeys";
 import { findDockPanel, focusComposer, useTurnEnd } from "../focus";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";
@@ -128,10 +121,7 @@ function useListedQuestions(directory: string, sessionID: string): readonly List
   const owned = useOwnedSessionQuestions(runtime, directory);
   const instance = useBatchedRuntimeState((state) => state.instances[directory]);
   const sent = useSentQuestions(runtime, directory);
-  const listed = dockQuestions(sessionID, instance, withSentQuestions(owned, sent));
-  const key = JSON.stringify(listed);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the list
-  return useMemo(() => listed, [key]);
+  return useSameWhileEqual(dockQuestions(sessionID, instance, withSentQuestions(owned, sent)));
 }
 
 function useDeadlineWatches(directory: string, listed: readonly ListedQuestion[]): DeadlineCheckState | undefined {

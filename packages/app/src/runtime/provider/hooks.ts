@@ -2,6 +2,7 @@ import { createContext, useCallback, useContext, useMemo, useSyncExternalStore }
 import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import { type BackgroundTaskRecord, backgroundTaskFingerprint } from "../../thread/models/tasks/taskRecord";
 import { useStoreValue } from "../../ui/hooks";
+import { useKeyed } from "../../ui/useKeyed";
 import type { EngineRuntime } from "../core/engineRuntime";
 import { requireRevisionTracker, type SessionRevisionTracker } from "../revision/revisionTracker";
 import type { EngineState } from "../store/engineStore";
@@ -93,27 +94,36 @@ export function useBatchedRuntimeState<T>(selector: (state: EngineState) => T): 
 }
 
 /**
- * Reads at most once for each display frame, and renders only when the value is another one. Keep the selector the same
- * between renders, and return a text or a number: lists and records of the store are changed in place.
+ * Reads at most once for each display frame, and renders only when the value is another one. Return a text or a number:
+ * lists and records of the store are changed in place. `values` are those that the selector uses, as for an effect;
+ * without them it reads with each render, too.
  */
-export function useRuntimeSelector<T>(selector: (state: EngineState) => T): T {
+export function useRuntimeSelector<T>(selector: (state: EngineState) => T, values: readonly unknown[] = [selector]): T {
   const runtime = useRuntime();
   const signal = getRuntimeChangeSignal(runtime);
-  const read = useMemo(() => {
+  const read = useKeyed([runtime, signal, ...values], () => {
     let cached: { readonly at: number; readonly value: T } | undefined;
     return () => {
       const at = signal.getSnapshot();
       if (cached?.at !== at) cached = { at, value: selector(runtime.store.get()) };
       return cached.value;
     };
-  }, [runtime, signal, selector]);
+  });
   return useSyncExternalStore(signal.subscribe, read);
 }
 
 /** A copy of the selected value that stays the same object until its content changes. */
-export function useStableRuntimeSelector<T>(selector: (state: EngineState) => T): T {
+export function useStableRuntimeSelector<T>(
+  selector: (state: EngineState) => T,
+  values: readonly unknown[] = [selector],
+): T {
   const text = useRuntimeSelector(
-    useCallback((state: EngineState): string | undefined => JSON.stringify(selector(state)), [selector]),
+    useKeyed(
+      values,
+      () =>
+        (state: EngineState): string | undefined =>
+          JSON.stringify(selector(state)),
+    ),
   );
   return useMemo(() => (text === undefined ? undefined : JSON.parse(text)), [text]);
 }
@@ -172,11 +182,22 @@ function useRevision(directory: string, sessionID: string | undefined, read: Rea
   const { store } = useRuntime();
   const tracker = requireRevisionTracker(useRuntime());
   return useRuntimeSelector(
-    useCallback(
-      () => (sessionID ? read(tracker, directory, sessionID, store.version) : `${tracker.scope}:0`),
-      [tracker, store, directory, sessionID, read],
-    ),
+    () => (sessionID ? read(tracker, directory, sessionID, store.version) : `${tracker.scope}:0`),
+    [tracker, store, directory, sessionID, read],
   );
+}
+
+/**
+ * What `read` makes of the store's records. These are changed in place, so that only `revision` can tell when to read
+ * them again: give it one of the revisions above, or a text that stands for the records. The linter checks `values`.
+ */
+export function useRecords<T>(
+  revision: string | undefined,
+  read: (state: EngineState) => T,
+  values: readonly unknown[],
+): T {
+  const { store } = useRuntime();
+  return useKeyed([store, revision, ...values], () => read(store.get()));
 }
 
 export function useSseState(): EngineStreamState {

@@ -1,10 +1,9 @@
 import type { ChildRepository } from "@ostrel/protocol/bridge";
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { sendPageEvent } from "../../util/pageEvents";
 import { useRuntime, useStableRuntimeSelector } from "../provider/hooks";
-import type { EngineState } from "../store/engineStore";
 import type { EngineTransport } from "../wire/transport";
 import { isWindowAt } from "../workspace/currentWorkspace";
 import { environmentModeOf, hasNoRepository, localDirectoryOf } from "./environmentModel";
@@ -28,9 +27,7 @@ export function useEnvironment(
   onChosen: () => void,
 ) {
   const { transport } = useRuntime();
-  const project = useStableRuntimeSelector(
-    useCallback((state: EngineState) => state.instances[directory]?.project, [directory]),
-  );
+  const project = useStableRuntimeSelector((state) => state.instances[directory]?.project, [directory]);
   const isOutsideGit = hasNoRepository(project);
   const [phase, setPhase] = useState<"idle" | "loading" | "error">("idle");
   // Kept apart from the phase: a worktree may still be being made when the list arrives or the menu is opened again.

@@ -38,11 +38,8 @@ function useAttemptTraceLoader(target: FailedAttemptTarget | undefined): Attempt
     [version, directory, sessionID],
   );
   const traceID = useRuntimeSelector(
-    useCallback(
-      (state) =>
-        target && resolveAttemptTraceId(target, state.instances[directory]?.messages[sessionID] ?? [], history),
-      [target, directory, sessionID, history],
-    ),
+    (state) => target && resolveAttemptTraceId(target, state.instances[directory]?.messages[sessionID] ?? [], history),
+    [target, directory, sessionID, history],
   );
   const load = useCallback(() => {
     if (sessionID === "" || traceID !== undefined || loading) return;

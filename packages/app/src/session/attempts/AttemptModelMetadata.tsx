@@ -27,21 +27,19 @@ function useAttemptModelMetadata({ directory, childSessionID, attemptID, started
   const sessionID = childSessionID ?? "";
   const history = useHistoryWindowState(directory, sessionID);
   const metadata = useStableRuntimeSelector(
-    useCallback(
-      (state) => {
-        const instance = state.instances[directory];
-        return buildAttemptModelMetadata({
-          attemptID,
-          childSessionID,
-          started,
-          history,
-          messages: instance?.messages[sessionID],
-          hydrated: instance?.hydrated[sessionID],
-          readError: instance?.hydrationErrors[sessionID] !== undefined,
-        });
-      },
-      [directory, sessionID, attemptID, childSessionID, started, history],
-    ),
+    (state) => {
+      const instance = state.instances[directory];
+      return buildAttemptModelMetadata({
+        attemptID,
+        childSessionID,
+        started,
+        history,
+        messages: instance?.messages[sessionID],
+        hydrated: instance?.hydrated[sessionID],
+        readError: instance?.hydrationErrors[sessionID] !== undefined,
+      });
+    },
+    [directory, sessionID, attemptID, childSessionID, started, history],
   );
   const load = useCallback(() => {
     if (!childSessionID || history.loading) return;

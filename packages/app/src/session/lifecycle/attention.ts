@@ -93,7 +93,7 @@ export function startAttentionFeed(runtime: EngineRuntime, store: SessionAttenti
 /** Mounted once for each window. The arguments are what it shows. */
 export function useSessionAttentionFeed(directory: string, sessionID: string | null): void {
   const runtime = useRuntime();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another view looks at everything afresh
+  // Another view looks at everything afresh.
   useEffect(() => {
     const store = getAttentionStore(runtime);
     return store && startAttentionFeed(runtime, store);

@@ -86,15 +86,13 @@ export function useSessionRevisions(directory: string, sessionID: string): Sessi
   const runtime = useRuntime();
   const tracker = requireRevisionTracker(runtime);
   const text = useRuntimeSelector(
-    useCallback(
-      () =>
-        JSON.stringify([
-          tracker.contentCacheEpoch(runtime.store.version),
-          tracker.workflowActivitySnapshot(directory, sessionID),
-          tracker.threadSnapshot(directory, sessionID),
-        ]),
-      [runtime, tracker, directory, sessionID],
-    ),
+    () =>
+      JSON.stringify([
+        tracker.contentCacheEpoch(runtime.store.version),
+        tracker.workflowActivitySnapshot(directory, sessionID),
+        tracker.threadSnapshot(directory, sessionID),
+      ]),
+    [runtime, tracker, directory, sessionID],
   );
   return useMemo(() => {
     const [contentEpoch = "", workflowActivity = ""]: string[] = JSON.parse(text);
@@ -144,7 +142,7 @@ export function useWorkspaceSessionCatalog(
     return release;
   }, [loader, wanted, enabled]);
   const workVersion = useSessionWorkVersion(runtime);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the work outside the messages moves without the lists
+  // The work outside the messages moves without the lists.
   return useMemo(
     () => mergeCatalogWithSummaries(runtime, summaries, loaded, loader.isLoaded, overview),
     [runtime, summaries, loaded, loader, overview, workVersion],

@@ -33,12 +33,11 @@ export function useOverviewGroups(
     [catalog.rows],
   );
   const trees = useMemo(() => sessionSubtreeIndex(catalog.sources), [catalog.sources]);
-  const classify = useMemo(() => {
+  const categories = useStableRuntimeSelector(
+    () => rows.map((row) => classifyRow(runtime, row, { trees, snapshots, isConnected })),
     // Tasks, runs and the queue change without the store: a new `workVersion` classifies the rows anew.
-    const context = { rows, trees, snapshots, isConnected, workVersion };
-    return () => context.rows.map((row) => classifyRow(runtime, row, context));
-  }, [runtime, rows, trees, snapshots, isConnected, workVersion]);
-  const categories = useStableRuntimeSelector(classify);
+    [runtime, rows, trees, snapshots, isConnected, workVersion],
+  );
   return useMemo(
     () =>
       OVERVIEW_CATEGORIES.map((category) => ({

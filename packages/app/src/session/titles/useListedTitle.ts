@@ -1,18 +1,14 @@
-import { useCallback } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { findSession } from "../lists/metadataIndex";
 import { listedTitle } from "./autoTitle";
 
 /** The name of a conversation as lists show it; nothing while it isn't known. */
 export function useListedTitle(directory: string, sessionID: string | undefined): string | undefined {
   return useRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) => {
-        const session = sessionID === undefined ? undefined : findSession(instances[directory], sessionID);
-        return session && listedTitle(session);
-      },
-      [directory, sessionID],
-    ),
+    ({ instances }) => {
+      const session = sessionID === undefined ? undefined : findSession(instances[directory], sessionID);
+      return session && listedTitle(session);
+    },
+    [directory, sessionID],
   );
 }

@@ -42,7 +42,8 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
   );
   const sessionID = view === "home" ? "" : (selectedSessionID ?? "");
   const busy = useRuntimeSelector(
-    useCallback((state) => state.instances[directory]?.statuses[sessionID]?.type === "busy", [directory, sessionID]),
+    (state) => state.instances[directory]?.statuses[sessionID]?.type === "busy",
+    [directory, sessionID],
   );
   const stop = () => {
     sendQueue.pauseSession(directory, sessionID);

@@ -1,4 +1,3 @@
-import { useCallback } from "react";
 import type { MarketTab } from "../../knowledge/market/Marketplace";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { useStoreValue } from "../../ui/hooks";
@@ -10,7 +9,8 @@ function ShellMarket({ shell, tab }: { readonly shell: Shell; readonly tab: Mark
   const { directory, state } = shell.context;
   const { mode, workspaceAvailable, selectedSessionID: sessionID } = useStoreValue(state);
   const status = useRuntimeSelector(
-    useCallback((all) => all.instances[directory]?.statuses[sessionID ?? ""]?.type ?? "idle", [directory, sessionID]),
+    (all) => all.instances[directory]?.statuses[sessionID ?? ""]?.type ?? "idle",
+    [directory, sessionID],
   );
   const mayUse = mode === "code" && workspaceAvailable;
   return (

@@ -88,7 +88,7 @@ export function WindowsTitleBar({ navigation, home = false }: WindowsTitleBarPro
     if (isRowOpen) leadFocus(row.current?.querySelector("button"));
   }, [isRowOpen]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the other view has other buttons beside the menu
+  // The other view has other buttons beside the menu.
   useEffect(() => {
     if (row.current?.contains(document.activeElement)) button.current?.focus();
     setRowOpen(false);

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { getSessionCatalogLoader, type SessionCatalogSnapshot } from "../../session/lists/catalogue";
 import { useStoreValue } from "../../ui/hooks";
@@ -9,7 +9,7 @@ export function useRecentCatalog(context: ShellContext, enabled: boolean): Sessi
   const { runtime } = context;
   const loader = getSessionCatalogLoader(runtime);
   const { workspaceHistoryRevision } = useStoreValue(context.state);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
+  // The stored list is read anew when it has changed.
   const directories = useMemo(() => context.readWorkspaces(), [context, workspaceHistoryRevision]);
   useEffect(() => {
     if (!enabled) return;
@@ -27,9 +27,7 @@ export function useRecentCatalog(context: ShellContext, enabled: boolean): Sessi
 
   const { directory } = context;
   const isMissing = snapshot.errors.includes(directory);
-  const isReady = useRuntimeSelector(
-    useCallback(({ instances }) => instances[directory]?.hydration === "ready", [directory]),
-  );
+  const isReady = useRuntimeSelector(({ instances }) => instances[directory]?.hydration === "ready", [directory]);
   useEffect(() => {
     if (isMissing && isReady) loader.seed(directory, runtime.store.get().instances[directory]?.sessions ?? []);
   }, [runtime, loader, directory, isMissing, isReady]);

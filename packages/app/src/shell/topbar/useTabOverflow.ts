@@ -43,7 +43,7 @@ export function useTabOverflow({ strip, scroller, track }: TabStripRefs, tabs: s
     setState((current) => (JSON.stringify(current) === JSON.stringify(next) ? current : next));
   }, [strip, scroller, track]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the selected tab moves when `tabs` changes
+  // The selected tab moves when `tabs` changes.
   useLayoutEffect(() => {
     measure();
     if (scroller.current) revealSelected(scroller.current);

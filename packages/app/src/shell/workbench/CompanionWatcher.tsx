@@ -1,9 +1,11 @@
-import { useCallback, useEffect, useMemo, useRef } from "react";
+import { useEffect, useRef } from "react";
 import {
+  useRecords,
   useRuntimeSelector,
   useSessionStructureRevision,
   useThreadContentRevision,
 } from "../../runtime/provider/hooks";
+import type { EngineState } from "../../runtime/store/engineStore";
 import { visualCompanionScripts } from "../../runtime/workspace/currentWorkspace";
 import { dispatchOpenDetail } from "../../state/paneRequests";
 import type { ShellContext } from "../navigation/shellContext";
@@ -22,8 +24,8 @@ export interface CompanionWatcherProps {
   readonly sessionID: string;
 }
 
-function readSnapshot({ directory, runtime }: ShellContext, sessionID: string): CompanionSnapshot {
-  const instance = runtime.store.get().instances[directory];
+function readSnapshot({ instances }: EngineState, directory: string, sessionID: string): CompanionSnapshot {
+  const instance = instances[directory];
   return {
     sessionID,
     workspaceDirectory: directory,
@@ -40,12 +42,15 @@ export function CompanionWatcher(props: CompanionWatcherProps) {
   const { context, sessionID } = props;
   const { directory } = context;
   const memory = useRef<CompanionMemory>({ sessionID, baselined: false, seen: new Set() });
-  const structure = useSessionStructureRevision(directory, sessionID);
   const isHydrated = useRuntimeSelector(
-    useCallback((state) => state.instances[directory]?.hydrated[sessionID] === true, [directory, sessionID]),
+    (state) => state.instances[directory]?.hydrated[sessionID] === true,
+    [directory, sessionID],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the calls are read anew when there are others
-  const hasSkill = useMemo(() => hasCompanionSkill(readSnapshot(context, sessionID)), [context, sessionID, structure]);
+  const hasSkill = useRecords(
+    useSessionStructureRevision(directory, sessionID),
+    (state) => hasCompanionSkill(readSnapshot(state, directory, sessionID)),
+    [directory, sessionID],
+  );
   useEffect(() => {
     if (isHydrated && !hasSkill) nextCompanionUrl(memory.current, []);
   }, [isHydrated, hasSkill]);
@@ -61,19 +66,14 @@ function CompanionOpener({
   const { directory } = context;
   const content = useThreadContentRevision(directory, sessionID);
   const outputSize = useRuntimeSelector(
-    useCallback(
-      (state) =>
-        Object.values(state.instances[directory]?.shellOutput ?? {}).reduce(
-          (sum, text) => sum + (text?.length ?? 0),
-          0,
-        ),
-      [directory],
-    ),
+    (state) =>
+      Object.values(state.instances[directory]?.shellOutput ?? {}).reduce((sum, text) => sum + (text?.length ?? 0), 0),
+    [directory],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these change when there is more to read
-  const urls = useMemo(
-    () => companionUrlsOfSession(readSnapshot(context, sessionID)),
-    [context, sessionID, content, outputSize],
+  const urls = useRecords(
+    `${content} ${outputSize}`,
+    (state) => companionUrlsOfSession(readSnapshot(state, directory, sessionID)),
+    [directory, sessionID],
   );
   useEffect(() => {
     const url = nextCompanionUrl(memory, JSON.parse(urls));

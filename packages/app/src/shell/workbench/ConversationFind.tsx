@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
-import { useRuntime, useThreadContentRevision } from "../../runtime/provider/hooks";
+import { useRecords, useThreadContentRevision } from "../../runtime/provider/hooks";
 import { ConversationFindBar } from "../../thread/find/ConversationFindBar";
 import {
   conversationFindRows,
@@ -38,22 +38,23 @@ export interface ConversationFindProps {
 
 /** Searches the whole conversation on show, also what hasn't been loaded or drawn yet. */
 export function ConversationFind({ directory, sessionID, compactionRows, reveal, onClose }: ConversationFindProps) {
-  const { store } = useRuntime();
-  const content = useThreadContentRevision(directory, sessionID);
   const retracted = useRetractedMessageID(directory, sessionID);
   const { renderer, error } = useFindMarkdownRenderer(loadRenderer, true, `${directory}\0${sessionID}`);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the messages are read anew when they have changed
-  const rows = useMemo(() => {
-    const instance = store.get().instances[directory];
-    if (!instance || !renderer) return NO_ROWS;
-    const session = instance.sessions.find(({ id }) => id === sessionID);
-    const messages = visibleMessagesAtRevert(
-      instance.messages[sessionID] ?? [],
-      getRevertMessageID(session),
-      retracted,
-    );
-    return conversationFindRows(messages, instance.parts, compactionRows.map(toRow), renderer, showPrompt);
-  }, [store, directory, sessionID, content, retracted, compactionRows, renderer]);
+  const rows = useRecords(
+    useThreadContentRevision(directory, sessionID),
+    ({ instances }) => {
+      const instance = instances[directory];
+      if (!instance || !renderer) return NO_ROWS;
+      const session = instance.sessions.find(({ id }) => id === sessionID);
+      const messages = visibleMessagesAtRevert(
+        instance.messages[sessionID] ?? [],
+        getRevertMessageID(session),
+        retracted,
+      );
+      return conversationFindRows(messages, instance.parts, compactionRows.map(toRow), renderer, showPrompt);
+    },
+    [directory, sessionID, retracted, compactionRows, renderer],
+  );
   const fingerprint = useMemo(() => findRowsFingerprint(rows), [rows]);
   const latestReveal = useLatest(reveal);
   const revealMessage = useMemo(() => (messageID: string) => latestReveal.current(messageID), [latestReveal]);

@@ -1,5 +1,4 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
-import { useCallback } from "react";
 import { useRuntimeBoot, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { pathBaseName } from "../../util/paths";
@@ -20,8 +19,7 @@ export interface WorkspaceChangeSummary {
 /** Branch and uncommitted changes of the window's workspace; nothing outside git, and before git has answered. */
 export function useWorkspaceChangeSummary(): WorkspaceChangeSummary | null {
   const { directory } = useRuntimeBoot();
-  const select = useCallback((state: EngineState) => summaryOfWorkspace(state, directory), [directory]);
-  return useStableRuntimeSelector(select) ?? null;
+  return useStableRuntimeSelector((state) => summaryOfWorkspace(state, directory), [directory]) ?? null;
 }
 
 /** The store replaces the list as a whole. Without this each streamed word would sort all changed files. */

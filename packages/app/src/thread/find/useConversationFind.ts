@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useKeyed } from "../../ui/useKeyed";
 import { keepFindHighlights } from "./findHighlights";
 import { type FindMatch, type FindMessage, findConversationMatches, nextFindIndex } from "./findText";
 
@@ -53,10 +54,8 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
   /** Where the last step leads; a slower one before it doesn't count any more. */
   const target = useRef<ChosenMatch>(undefined);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the fingerprint stands for the messages
-  const matches = useMemo(
-    () => (loading || error ? NO_MATCHES : findConversationMatches(messages, query)),
-    [messageFingerprint, query, loading, error],
+  const matches = useKeyed([messageFingerprint, query, loading, error], () =>
+    loading || error ? NO_MATCHES : findConversationMatches(messages, query),
   );
   const current = indexOfMatch(matches, chosen);
 
@@ -87,7 +86,7 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
   );
 
   // Before the page is painted, since React may have replaced marked text.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new text asks for new marks
+  // New text asks for new marks.
   useLayoutEffect(() => {
     const transcript = findTranscript();
     return transcript ? keepFindHighlights(transcript, query, matches, current, chosen) : undefined;

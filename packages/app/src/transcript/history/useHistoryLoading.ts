@@ -49,7 +49,7 @@ export function useHistoryLoading(input: {
     if (isMain && wasHydrated.current) void actions.hydrateSession(directory, sessionID).catch(ignored);
   }, [actions, directory, sessionID, isMain]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the retry button loads again
+  // Each press of the retry button loads again.
   useEffect(() => {
     if (hydrated) return;
     let stop: (() => void) | undefined;

@@ -1,8 +1,8 @@
-import type { MessagePart } from "@ostrel/protocol/engine";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { footerCopyText } from "../../session/turns/footers";
 import { visibleTextOfParts } from "../../thread/models/revertPoint";
 import { useLatest } from "../../ui/hooks";
+import type { MessageActions } from "../rows/base/surroundings";
 import type { ThreadModel } from "./useThreadModel";
 
 const COPIED_MARK_MS = 1400;
@@ -13,11 +13,9 @@ export interface MessageMarks {
 }
 
 export interface CopyAndFork {
+  readonly actions: MessageActions;
   readonly marks: MessageMarks;
   readonly isForking: boolean;
-  readonly copyUserMessage: (messageID: string, text: string) => void;
-  readonly copyAnswer: (messageID: string, parts: readonly MessagePart[]) => void;
-  readonly forkAnswer: (messageID: string) => void;
 }
 
 export function useCopyAndFork(input: {
@@ -41,37 +39,27 @@ export function useCopyAndFork(input: {
     },
     [],
   );
+  const canFork = input.onForkAnswer !== undefined;
 
-  const copyUserMessage = useCallback((id: string, text: string) => {
-    copies.current += 1;
-    const mine = copies.current;
-    setCopied(undefined);
-    const show = (failed: boolean) => {
-      // Not if something else was copied since, or the view is gone.
-      if (mine !== copies.current) return;
-      setCopied({ id, failed });
-      clearTimeout(timer.current);
-      if (!failed) timer.current = setTimeout(() => setCopied(undefined), COPIED_MARK_MS);
+  const actions = useMemo((): MessageActions => {
+    const copyUserMessage = (id: string, text: string) => {
+      copies.current += 1;
+      const mine = copies.current;
+      setCopied(undefined);
+      const show = (failed: boolean) => {
+        // Not if something else was copied since, or the view is gone.
+        if (mine !== copies.current) return;
+        setCopied({ id, failed });
+        clearTimeout(timer.current);
+        if (!failed) timer.current = setTimeout(() => setCopied(undefined), COPIED_MARK_MS);
+      };
+      const writing = text === "" ? Promise.reject() : (navigator.clipboard?.writeText(text) ?? Promise.reject());
+      writing.then(
+        () => show(false),
+        () => show(true),
+      );
     };
-    const writing = text === "" ? Promise.reject() : (navigator.clipboard?.writeText(text) ?? Promise.reject());
-    writing.then(
-      () => show(false),
-      () => show(true),
-    );
-  }, []);
-
-  const copyAnswer = useCallback(
-    (id: string, parts: readonly MessagePart[]) => {
-      const { model, isPartial } = latest.current;
-      const group = model.messageIDsByFooter.get(id);
-      if ((group ?? [id]).some(isPartial)) return;
-      copyUserMessage(id, group ? footerCopyText(group, model.viewParts) : visibleTextOfParts(parts));
-    },
-    [latest, copyUserMessage],
-  );
-
-  const forkAnswer = useCallback(
-    async (id: string) => {
+    const forkAnswer = async (id: string) => {
       const { onForkAnswer, forkInFlight } = latest.current;
       if (!onForkAnswer || forkInFlight || forks.current) return;
       forks.current = true;
@@ -79,18 +67,21 @@ export function useCopyAndFork(input: {
       await onForkAnswer(id).catch(() => {}); // the parent already shows why it failed
       forks.current = false;
       setForking(false);
-    },
-    [latest],
-  );
-
-  return {
-    marks: {
-      copiedMessageID: copied?.failed === false ? copied.id : undefined,
-      copyErrorMessageID: copied?.failed ? copied.id : undefined,
-    },
-    isForking,
-    copyUserMessage,
-    copyAnswer,
-    forkAnswer,
+    };
+    return {
+      copyUserMessage,
+      copyAnswer(id, parts) {
+        const { model, isPartial } = latest.current;
+        const group = model.messageIDsByFooter.get(id);
+        if ((group ?? [id]).some(isPartial)) return;
+        copyUserMessage(id, group ? footerCopyText(group, model.viewParts) : visibleTextOfParts(parts));
+      },
+      forkAnswer: canFork ? forkAnswer : undefined,
+    };
+  }, [latest, canFork]);
+  const marks = {
+    copiedMessageID: copied?.failed === false ? copied.id : undefined,
+    copyErrorMessageID: copied?.failed ? copied.id : undefined,
   };
+  return { actions, marks, isForking };
 }

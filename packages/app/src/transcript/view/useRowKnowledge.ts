@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { findKnowledgePublishOutcome, type KnowledgePublishOutcome } from "../../knowledge/link/publishOutcome";
 import { createSpecTranscriptSelector, type SpecTranscriptCard } from "../../knowledge/spec/transcriptCards";
-import { useKeyed } from "../../ui/useKeyed";
+import { useKeyed, useSameWhileEqual } from "../../ui/useKeyed";
 import { getDesktopBridge } from "../../util/bridge";
 import type { ThreadModel } from "./useThreadModel";
 
@@ -49,5 +49,5 @@ export function useRowKnowledge(
     const outcome = isAnswered && findKnowledgePublishOutcome(turnID, messages, parts);
     return outcome ? { turnID, outcome } : undefined;
   });
-  return { specCardsByRow, published: useKeyed([JSON.stringify(found)], () => found) };
+  return { specCardsByRow, published: useSameWhileEqual(found) };
 }

@@ -29,10 +29,12 @@ export function useRowSurroundings(input: RowSurroundingsInput): {
   const { model, directory, sessionID, mode, readOnly, forkInFlight, showNotice, setDisclosurePolicy } = input;
   const { waitingToolReferences, workspaceArtifacts, running, structureKey } = model;
   const runtime = useRuntime();
-  const { marks, isForking, copyUserMessage, copyAnswer, forkAnswer } = useCopyAndFork(input);
-  const { previewWorkspaceTarget, downloadWorkspaceTarget, openWorkspaceContextMenu, mentionContext } =
-    useWorkspaceTargets(input);
-  const canFork = input.onForkAnswer !== undefined;
+  const { actions: messageActions, marks, isForking } = useCopyAndFork(input);
+  const { actions: fileActions, mentionContext } = useWorkspaceTargets(input);
+  const actions = useMemo(
+    (): RowActions => ({ ...messageActions, ...fileActions, showNotice, setDisclosurePolicy }),
+    [messageActions, fileActions, showNotice, setDisclosurePolicy],
+  );
   const surroundings = useMemo(
     (): RowSurroundings => ({
       directory,
@@ -41,34 +43,9 @@ export function useRowSurroundings(input: RowSurroundingsInput): {
       readOnly,
       waitingToolReferences,
       workspaceArtifacts,
-      actions: {
-        previewWorkspaceTarget,
-        downloadWorkspaceTarget,
-        openWorkspaceContextMenu,
-        copyUserMessage,
-        copyAnswer,
-        forkAnswer: canFork ? forkAnswer : undefined,
-        showNotice,
-        setDisclosurePolicy,
-      },
+      actions,
     }),
-    [
-      directory,
-      sessionID,
-      mode,
-      readOnly,
-      waitingToolReferences,
-      workspaceArtifacts,
-      previewWorkspaceTarget,
-      downloadWorkspaceTarget,
-      openWorkspaceContextMenu,
-      copyUserMessage,
-      copyAnswer,
-      forkAnswer,
-      canFork,
-      showNotice,
-      setDisclosurePolicy,
-    ],
+    [directory, sessionID, mode, readOnly, waitingToolReferences, workspaceArtifacts, actions],
   );
 
   const isForkBlocked = forkInFlight || isForking;

@@ -1,5 +1,5 @@
 import type { MessageInfo, TodoItem } from "@ostrel/protocol/engine";
-import { useCallback, useEffect, useReducer, useState, useSyncExternalStore } from "react";
+import { useEffect, useReducer, useState, useSyncExternalStore } from "react";
 import type { ProgressModel } from "../../activity/model/wording";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
 import {
@@ -19,7 +19,7 @@ import {
 } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
-import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
+import type { EngineInstance } from "../../runtime/store/engineStore";
 import { errorHistoryVersion, readSessionErrorHistory, subscribeSessionErrorHistory } from "../../session/turns/errors";
 import { deriveTurnOutcome, type TurnOutcome } from "../../session/turns/outcome";
 import { useSessionQueue } from "../../state/sendQueue";
@@ -34,7 +34,7 @@ import {
   messagesThroughRevertPoint,
   visibleMessagesAtRevert,
 } from "../../thread/models/revertPoint";
-import { useKeyed } from "../../ui/useKeyed";
+import { useKeyed, useSameWhileEqual } from "../../ui/useKeyed";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { directorySessionKey } from "../../util/ids";
 import { useStickyTurnError } from "../timeline/errors";
@@ -112,10 +112,8 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   const tracker = requireRevisionTracker(runtime);
   const epoch = tracker.contentCacheEpoch(runtime.store.version);
   const state = useRuntimeSelector(
-    useCallback(
-      (all: EngineState) => threadStateFingerprint({ state: all, directory, sessionID }),
-      [directory, sessionID],
-    ),
+    (all) => threadStateFingerprint({ state: all, directory, sessionID }),
+    [directory, sessionID],
   );
   const shapeKey = `${shapeRevision}:${state}`;
   const structureKey = `${structureRevision}:${epoch}`;
@@ -175,7 +173,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     }),
   );
   // Most changes lead to the same outcome: it stays the same object, so that the rows aren't made anew.
-  const outcome = useKeyed([JSON.stringify(derivedOutcome)], () => derivedOutcome);
+  const outcome = useSameWhileEqual(derivedOutcome);
   const isGuess = knownStatus === undefined;
   const running = usePresentationRunning({ directory, sessionID, turnID: currentTurnID, busy, isGuess, outcome });
   const activeTurnID = running ? currentTurnID : undefined;
@@ -273,7 +271,6 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       .filter((artifact) => artifact.scope !== "external" && isDocumentArtifact(artifact))
       .map(({ path }) => path);
   });
-  const stableArtifacts = useKeyed([JSON.stringify(workspaceArtifacts)], () => workspaceArtifacts);
 
   return {
     ...rows,
@@ -301,7 +298,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     ...waiting,
     liveTodos,
     planTodos: liveTodos?.todos ?? EMPTY_LIST,
-    workspaceArtifacts: stableArtifacts,
+    workspaceArtifacts: useSameWhileEqual(workspaceArtifacts),
   };
 }
 

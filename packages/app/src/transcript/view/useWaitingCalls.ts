@@ -1,7 +1,5 @@
 import type { MessageInfo, SessionInfo } from "@ostrel/protocol/engine";
-import { useCallback } from "react";
 import { EMPTY_LIST, useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { useOwnedSessionQuestions } from "../../session/questions/ownedQuestions";
 import { isBlockingQuestion } from "../../thread/models/questions";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
@@ -23,14 +21,13 @@ export function useWaitingCalls(
   parts: PartsByMessage,
 ): WaitingCalls {
   const runtime = useRuntime();
-  const readAsking = useCallback(
-    (state: EngineState) => {
-      const permissions = Object.entries(state.instances[directory]?.permissions ?? {});
+  const asking = useRuntimeSelector(
+    ({ instances }) => {
+      const permissions = Object.entries(instances[directory]?.permissions ?? {});
       return permissions.flatMap(([id, list]) => (list?.length ? id : [])).join("\n");
     },
     [directory],
   );
-  const asking = useRuntimeSelector(readAsking).split("\n").filter(Boolean);
   const blocking = [...useOwnedSessionQuestions(runtime, directory)].flatMap(([, list]) =>
     list.filter(isBlockingQuestion),
   );
@@ -38,7 +35,7 @@ export function useWaitingCalls(
   const permissions = instance?.permissions[sessionID] ?? EMPTY_LIST;
   const questions = blocking.filter((question) => question.sessionID === sessionID);
 
-  const askingIDs = [...asking, ...blocking.map((question) => question.sessionID)];
+  const askingIDs = [...asking.split("\n").filter(Boolean), ...blocking.map((question) => question.sessionID)];
   const subagents = subagentsAbove(askingIDs, sessionID, instance?.sessions ?? EMPTY_LIST);
   const delegating =
     subagents.size === 0

@@ -1,4 +1,4 @@
-import { useCallback } from "react";
+import { useMemo } from "react";
 import type { WorkspacePreviewRequest } from "../../activity/model/actionWords";
 import { scopePreviewProvenance } from "../../composer/files/previews";
 import type { MentionContextLookup } from "../../markdown/references/verifier";
@@ -16,6 +16,7 @@ import { useLatest } from "../../ui/hooks";
 import { useKeyed } from "../../ui/useKeyed";
 import { isAbsoluteWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import { openAttachmentDetail, openFileMenu } from "../rows/base/attachments";
+import type { FileActions } from "../rows/base/surroundings";
 import type { ThreadModel } from "./useThreadModel";
 
 /** What the host of a conversation does with files that it names. */
@@ -32,9 +33,7 @@ export interface WorkspaceHost {
 }
 
 export interface WorkspaceTargets {
-  readonly previewWorkspaceTarget: (request: WorkspacePreviewRequest) => void;
-  readonly downloadWorkspaceTarget: (target: string) => void;
-  readonly openWorkspaceContextMenu: (path: string) => void;
+  readonly actions: FileActions;
   /** What a message's turn has worked on: tells several files of one name apart. */
   readonly mentionContext: MentionContextLookup;
 }
@@ -70,20 +69,16 @@ export function useWorkspaceTargets(
   });
   const latestContexts = useLatest(contexts);
 
-  const findAttachment = useCallback(
-    (target: string) => {
+  const actions = useMemo((): FileActions => {
+    const findAttachment = (target: string) => {
       const { model: current } = latest.current;
       const prompts = current.visibleMessages.filter((message) => message.role === "user");
       return findAttachmentByReference(
         prompts.flatMap((message) => partsOf(current.viewParts, message.id)),
         target,
       );
-    },
-    [latest],
-  );
-
-  const previewWorkspaceTarget = useCallback(
-    (request: WorkspacePreviewRequest) => {
+    };
+    const previewWorkspaceTarget = (request: WorkspacePreviewRequest) => {
       const { sessionID: owner, model: current, onWorkspacePreview } = latest.current;
       const attachment = findAttachment(request.rawTarget);
       if (attachment) {
@@ -100,31 +95,25 @@ export function useWorkspaceTargets(
         target: request,
       });
       onWorkspacePreview?.(rawTarget, current.workspaceArtifacts, context?.paths ?? [], readSource);
-    },
-    [latest, findAttachment, latestContexts],
-  );
-
-  const downloadWorkspaceTarget = useCallback(
-    (target: string) => latest.current.onWorkspaceDownload?.(target, latest.current.model.workspaceArtifacts),
-    [latest],
-  );
-
-  const openWorkspaceContextMenu = useCallback(
-    (path: string) => {
-      const { directory: workspace, sessionID: owner } = latest.current;
-      const open = () => previewWorkspaceTarget({ rawTarget: path });
-      const attachment = findAttachment(path);
-      if (attachment && (attachment.kind === "directory" || isDocumentReferenceTarget(attachment.path))) {
-        void openFileMenu(attachment.path, owner, open);
-        return;
-      }
-      const isArchive =
-        isArchivePath(path) && isAbsoluteWorkspacePath(path) && workspaceRelativePath(workspace, path) !== undefined;
-      const resolved = isArchive ? path : resolveFileReferenceInWorkspace(workspace, path)?.absolutePath;
-      if (resolved !== undefined && isDocumentReferenceTarget(resolved)) void openFileMenu(resolved, owner, open);
-    },
-    [latest, findAttachment, previewWorkspaceTarget],
-  );
-  const { mentionContext } = contexts;
-  return { previewWorkspaceTarget, downloadWorkspaceTarget, openWorkspaceContextMenu, mentionContext };
+    };
+    return {
+      previewWorkspaceTarget,
+      downloadWorkspaceTarget: (target) =>
+        latest.current.onWorkspaceDownload?.(target, latest.current.model.workspaceArtifacts),
+      openWorkspaceContextMenu(path) {
+        const { directory: workspace, sessionID: owner } = latest.current;
+        const open = () => previewWorkspaceTarget({ rawTarget: path });
+        const attachment = findAttachment(path);
+        if (attachment && (attachment.kind === "directory" || isDocumentReferenceTarget(attachment.path))) {
+          void openFileMenu(attachment.path, owner, open);
+          return;
+        }
+        const isArchive =
+          isArchivePath(path) && isAbsoluteWorkspacePath(path) && workspaceRelativePath(workspace, path) !== undefined;
+        const resolved = isArchive ? path : resolveFileReferenceInWorkspace(workspace, path)?.absolutePath;
+        if (resolved !== undefined && isDocumentReferenceTarget(resolved)) void openFileMenu(resolved, owner, open);
+      },
+    };
+  }, [latest, latestContexts]);
+  return { actions, mentionContext: contexts.mentionContext };
 }

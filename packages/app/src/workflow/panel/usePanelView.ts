@@ -46,7 +46,7 @@ export function usePanelView(
   const selected = pickCurrentWorkflowRun(runs, view.pinnedRunID);
   const selectedID = selected?.id;
   const runView = view.runs[selectedID ?? ""] ?? NEW_RUN_VIEW;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these puts other content into the panel
+  // Each of these puts other content into the panel.
   useLayoutEffect(() => {
     const now = readPanelView(directory, sessionID);
     // Another run begins at its top.

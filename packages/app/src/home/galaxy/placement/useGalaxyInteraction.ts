@@ -325,7 +325,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const isForeign = drag.current !== undefined && drag.current.membership !== signature;
     if (!enabled || isForeign) cancel(true);
   }, [enabled, signature, cancel]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an arrangement ends when one of these changes
+  // An arrangement ends when one of these changes.
   useEffect(() => endArrange, [scene, topology, signature, enabled, layout, arrangeContext, fitLabels, endArrange]);
 
   useEffect(() => {

@@ -258,7 +258,6 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   };
 
   // Panning ends when the page is hidden, is in the background or gets another size.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new size ends panning
   useEffect(() => {
     const listeners = new AbortController();
     const { signal } = listeners;

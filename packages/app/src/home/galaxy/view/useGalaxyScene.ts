@@ -66,7 +66,7 @@ export interface GalaxySceneOptions {
 export function useGalaxyScene(options: GalaxySceneOptions) {
   const { rootRef, viewportRef, projects, galaxy, style, appearance, focusClusterId, usageRevision } = options;
   const isEmpty = projects.length === 0;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read again when a project was opened
+  // Read again when a project was opened.
   const usage = useMemo(readUsage, [usageRevision]);
   const measured = useStageMeasurements(rootRef, viewportRef, focusClusterId, options.hasKnowledge);
   const { viewport: size, obstacles } = measured;

@@ -17,17 +17,26 @@ export interface RowSurroundings {
   readonly actions: RowActions;
 }
 
-export interface RowActions {
+/** What a row can ask for. */
+export interface RowActions extends FileActions, MessageActions {
+  /** Says something that concerns the conversation as a whole. */
+  readonly showNotice: (text: string) => void;
+  readonly setDisclosurePolicy: (key: string, policy: DisclosurePolicy) => void;
+}
+
+/** What can be done with the files that a row names. Done by `useWorkspaceTargets`. */
+export interface FileActions {
   readonly previewWorkspaceTarget: (request: WorkspacePreviewRequest) => void;
   readonly downloadWorkspaceTarget: (target: string) => void;
   readonly openWorkspaceContextMenu: (path: string) => void;
+}
+
+/** What the buttons below a message do. Done by `useCopyAndFork`. */
+export interface MessageActions {
   readonly copyUserMessage: (messageID: string, text: string) => void;
   readonly copyAnswer: (messageID: string, parts: readonly MessagePart[]) => void;
   /** Missing where the host can't fork. */
   readonly forkAnswer?: ((messageID: string) => void) | undefined;
-  /** Says something that concerns the conversation as a whole. */
-  readonly showNotice: (text: string) => void;
-  readonly setDisclosurePolicy: (key: string, policy: DisclosurePolicy) => void;
 }
 
 /** Whether a conversation can't be forked at this answer now. */
