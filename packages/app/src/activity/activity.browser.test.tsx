@@ -75,6 +75,20 @@ test("a running call's output leaves the other rows alone", async () => {
   expect([...changed].filter((text) => text.includes("lint"))).toEqual([]);
 });
 
+test("of a long output only the lines near the view are laid out, and all of it can be copied", async () => {
+  const { place, show } = mount();
+  const output = Array.from({ length: 9_999 }, (_, index) => (index % 3 === 0 ? "" : `\t${index} passed`)).join("\n");
+  const views = groupTerminalActivity(groupPartsForDisplay([toolPart("bash", { output })], "/work"));
+  show(<RoutineActivityGroup id="rows" inline views={views} directory="/work" />);
+  await page.getByRole("button").click();
+  const result = () => place.querySelector('[data-testid="terminal-command-result"] pre');
+  await expect.poll(() => result()?.textContent).toBe(output);
+  const far = result()?.children[9]?.appendChild(document.createElement("i"));
+  await expect.poll(() => far?.checkVisibility({ contentVisibilityAuto: true })).toBe(false);
+  getSelection()?.selectAllChildren(result() ?? place);
+  expect(getSelection()?.toString()).toBe(output);
+});
+
 test("of a turn's steps only those render again that show something new", () => {
   const { show } = mount();
   const parts = [textPart("Read it", { id: "prt_1" }), textPart("Then", { id: "prt_2" })];
@@ -186,6 +200,19 @@ test("a closed group opens when one of its tasks is to be shown", async () => {
   await expect.element(card).toBeVisible();
   await page.getByRole("button").click();
   await expect.element(card).not.toBeInTheDocument();
+});
+
+test("no line stands above a group's only call, unless that says more or the call shows a picture", () => {
+  const { place, show } = mount();
+  const hasLine = (...call: Parameters<typeof toolPart>) => {
+    const views = groupPartsForDisplay([toolPart(...call)], "/work");
+    flushSync(() => show(<RoutineActivityGroup id="steps" batch views={views} directory="/work" />));
+    return place.querySelector('[data-testid="unified-routine-activity-toggle"]') !== null;
+  };
+  expect(hasLine("read", { input: { filePath: "/work/a.ts" } })).toBe(false);
+  expect(hasLine("read", { input: { filePath: "/work/a.png" } })).toBe(true);
+  expect(hasLine("write", { status: "pending", input: {} })).toBe(true);
+  expect(hasLine("write", { input: { filePath: "/work/a.ts", content: "let a;" } })).toBe(false);
 });
 
 test("a command in the background leads to its task", async () => {

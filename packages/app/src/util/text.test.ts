@@ -17,6 +17,10 @@ test("the last line worth showing", () => {
   expect(lastMeaningfulLine("first\n **Look** here \n<!-- note -->\n\n")).toBe("Look here");
   expect(lastMeaningfulLine("<!-- a -->")).toBe("");
   expect(lastMeaningfulLine("x".repeat(2000))).toHaveLength(240);
+  const parser = "I read the parser. ".repeat(20);
+  expect(lastMeaningfulLine(`${parser}Now v1.2 needs a look at its rows`)).toBe("Now v1.2 needs a look at its rows");
+  expect(lastMeaningfulLine(`${parser}It has the fault. Let's do that:`)).toBe("It has the fault. Let's do that:");
+  expect(lastMeaningfulLine(`${"先看解析器。".repeat(20)}再改索引，然后运行测试`)).toBe("再改索引，然后运行测试");
 });
 
 test.each([

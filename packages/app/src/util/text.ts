@@ -11,15 +11,25 @@ export function stripAnsi(text: string): string {
 
 const TAIL_CHARS = 1024;
 const LINE_CHARS = 240;
+/** What fits into a row. */
+const ROW_CHARS = 100;
 
-/** The last line of a text that is worth showing, without its bold marks; empty when there is none. */
+/** Ends a sentence, unless almost nothing follows: "Let's do that:" tells little, and a new sentence begins as "L". */
+const SENTENCE_END = /(?<=[.!?])\s+(?=.{30})|(?<=[。！？])(?=[^。！？].{9})/;
+
+/**
+ * The last line of a text that is worth showing, without its bold marks; empty when there is none. Of a long one only
+ * the last sentence: in a thought that still grows, words that move with each new letter can't be read.
+ */
 export function lastMeaningfulLine(text: string): string {
-  const line = text
+  const last = text
     .slice(-TAIL_CHARS)
     .split(/\r\n|\r|\n/)
     .map((each) => each.trim())
     .findLast((each) => each !== "" && !/^<!--.*-->$/.test(each));
-  return (line ?? "").replaceAll("**", "").slice(-LINE_CHARS);
+  const line = (last ?? "").replaceAll("**", "");
+  const sentence = line.length > ROW_CHARS ? line.split(SENTENCE_END).at(-1) : line;
+  return (sentence ?? "").slice(-LINE_CHARS);
 }
 
 /** "950ms", "5s", "2m 0s": the same in every language. */

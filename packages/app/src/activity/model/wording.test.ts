@@ -31,6 +31,8 @@ test("counts read as a sentence in both languages", () => {
   speakEnglish();
   expect(summaryOf(call("read"), ...reads, failed)).toBe("Read 3 files, 1 failed");
   expect(summaryOf(failed)).toBe("1 failed");
+  const again = { input: { filePath: "/w/a.ts", oldString: "a", newString: "b" } };
+  expect(summaryOf(call("edit", again), call("edit", again))).toBe("Edit 1 file");
   expect(summaryOf(call("skill"), call("read"), call("websearch"))).toBe(
     "Loaded 1 skill and read 1 file and searched the web",
   );

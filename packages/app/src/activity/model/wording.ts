@@ -405,17 +405,32 @@ export interface ToolActivityRecord {
   readonly tool: string;
   readonly status: ShownToolStatus;
   readonly interruption?: string | undefined;
+  /** What the call read or changed. */
+  readonly files?: readonly string[];
+}
+
+function filesOfCall({ part, view }: ToolCall): readonly string[] {
+  if (view?.kind === "tool" && view.files.length > 0) return view.files.map(({ file }) => file);
+  const { input } = toolFields(part);
+  return [firstFilledText(input["filePath"], input["path"]) ?? part.id];
 }
 
 export function collectToolActivity(views: readonly ThreadPartItem[], live = true): readonly ToolActivityRecord[] {
   return views.flatMap((view) =>
-    callsOfView(view).flatMap(({ tool, part, status: override }) => {
+    callsOfView(view).flatMap((call) => {
+      const { tool, part, status: override } = call;
       if (view.type === "tool" && isTaskStatusTool(tool)) return [];
       const status = resolveToolStatus(part, view.type === "explored" ? undefined : override, live);
       if (!status) return [];
       const interruption = describeToolInterruption(part)?.label;
+      const countsFiles = READ_TOOLS.has(tool) || EDIT_TOOL_NAMES.has(tool);
       return [
-        { tool: view.type === "terminal-activity" ? "bash" : tool, status, ...(interruption && { interruption }) },
+        {
+          tool: view.type === "terminal-activity" ? "bash" : tool,
+          status,
+          ...(interruption && { interruption }),
+          ...(countsFiles && { files: filesOfCall(call) }),
+        },
       ];
     }),
   );
@@ -499,12 +514,15 @@ export function summarizeToolActivity(records: readonly ToolActivityRecord[]): s
     const summary = summarizeToolActivity(records.filter(({ interruption }) => !interruption));
     return summary === undefined ? notice : translate("conversation.activity.withNotice", { summary, notice });
   }
-  const counts = new Map<string, number>();
-  for (const { tool, status } of records) {
+  /** A file counts once, however many calls it took. */
+  const counted = new Map<string, Set<string | number>>();
+  for (const [index, { tool, status, files = [index] }] of records.entries()) {
     const key = `${summaryToolFamily(tool)} ${status}`;
-    counts.set(key, (counts.get(key) ?? 0) + 1);
+    const things = counted.get(key) ?? new Set();
+    for (const file of files) things.add(file);
+    counted.set(key, things);
   }
-  const countOf = (family: SummaryFamily, status: ShownToolStatus) => counts.get(`${family} ${status}`) ?? 0;
+  const countOf = (family: SummaryFamily, status: ShownToolStatus) => counted.get(`${family} ${status}`)?.size ?? 0;
   const failures = records.filter(({ status }) => status === "error").length;
 
   const done: string[] = [];

@@ -9,6 +9,7 @@ import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { describeToolInterruption } from "../../thread/models/toolStatus";
 import { redactToolInput } from "../../thread/models/toolView";
+import { LongText } from "../../ui/LongText";
 import { stripAnsi } from "../../util/text";
 import {
   backgroundOutputReadTitle,
@@ -113,7 +114,7 @@ export const ToolOutputText = memo(function ToolOutputText(props: {
   const text = useMemo(() => toolOutputText(props.output), [props.output]);
   return (
     <pre className="output" data-testid={props.testId}>
-      {text || props.empty}
+      <LongText text={text || (props.empty ?? "")} />
     </pre>
   );
 });
@@ -131,12 +132,18 @@ export function ToolErrorView({ tool, error, status }: ToolErrorViewProps) {
   if (status === "interrupted") {
     return (
       <pre className="output" data-testid="tool-interruption-detail">
-        {error}
+        <LongText text={error} />
       </pre>
     );
   }
   const known = classifySearchToolError(tool, error);
-  if (!known) return <pre className="output output-error">{error}</pre>;
+  if (!known) {
+    return (
+      <pre className="output output-error">
+        <LongText text={error} />
+      </pre>
+    );
+  }
   return (
     <div className="tool-error-presentation" data-testid="tool-error-presentation" data-error-kind={known.kind}>
       <b>{known.summary}</b>

@@ -1,4 +1,5 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
+import { stringOrEmpty } from "@ostrel/protocol/records";
 import { FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
 import { type ReactElement, type ReactNode, useContext, useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
@@ -11,12 +12,14 @@ import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/laun
 import {
   type ActivityFamily,
   buildRoutineGroups,
+  EDIT_TOOL_NAMES,
   isBrowserTool,
   normalizeToolName,
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
 import { useLatest } from "../../ui/hooks";
 import { useKeyed } from "../../ui/useKeyed";
+import { resolveDocumentFileKind } from "../../util/fileKinds";
 import { routinePresentationText } from "../model/actionWords";
 import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
 import {
@@ -136,6 +139,24 @@ function onlyCallTitle(views: readonly ThreadPartItem[]): string | undefined {
   return redactKeyValueSecrets(describeToolAction(part.tool, part, call.view)) || undefined;
 }
 
+/** Its picture stands below it, and would go when the next call joins them behind one line. */
+function showsPicture(part: ToolPart): boolean {
+  const path = stringOrEmpty(toolFields(part).input["filePath"]);
+  return isBrowserTool(part.tool) || resolveDocumentFileKind(path) === "image";
+}
+
+/** Whether one row says all. Of a call that went wrong the line above does, in a few words. */
+function hasOneRow([view, ...others]: readonly ThreadPartItem[]): boolean {
+  if (!view || others.length > 0) return false;
+  if (view.type === "terminal-activity") return view.items.length === 1;
+  const [part, ...more] = viewToolParts(view);
+  const status = part && resolveToolStatus(part);
+  if (!part || more.length > 0 || status === "error" || status === "interrupted" || showsPicture(part)) return false;
+  if (view.type !== "tool" || view.view.kind !== "tool") return view.type === "explored";
+  // While an edit is being written, its row knows no file yet.
+  return view.view.files.length < 2 && (view.view.title !== undefined || !EDIT_TOOL_NAMES.has(part.tool));
+}
+
 interface GroupModel {
   readonly status: ActivityStatus;
   readonly title: string;
@@ -211,10 +232,8 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   useLocale();
   const policy = useGroupPolicy(views);
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
-  const [first, ...others] = views;
-  const isOnlyCommand = batch && others.length === 0 && first?.type === "terminal-activity" && first.items.length === 1;
   /** The group's only row says all that a line above it could. */
-  const isOneLine = isOnlyCommand || props.titled === true;
+  const isOneLine = (batch && hasOneRow(views)) || props.titled === true;
   const beforeRowToggle = (toggle: HTMLElement) => {
     beforeToggle?.(toggle);
     // When other calls join the row, the group that they form must be open, too.

@@ -15,6 +15,7 @@ import { clearFocusedTask, onFocusTask, peekFocusedTask } from "../../state/pane
 import { Button } from "../../ui/Button";
 import { Check } from "../../ui/Choice";
 import { useLatest, useSecondClock } from "../../ui/hooks";
+import { LongText } from "../../ui/LongText";
 import { mayHaveHappened } from "../../util/engineHttp";
 import { createStore, perOwner } from "../../util/store";
 import type { PaneProps } from "./paneProps";
@@ -88,7 +89,7 @@ function useTaskFocus(groups: readonly ShellRunGroup[], expand: (key: string) =>
     clearFocusedTask(wanted);
     latest.current.expand(key);
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the task may be there now
+  // With each other list: the task may be there now.
   useEffect(() => reveal.current(peekFocusedTask()), [groupKeys]);
   useEffect(() => onFocusTask(reveal.current), []);
 }
@@ -174,7 +175,9 @@ function SideTaskDetail({ directory, group, meta, attempts }: SideTaskDetailProp
         <small className="num">{meta}</small>
       </h4>
       <pre className="side-task-command">{`$ ${command}`}</pre>
-      <pre className="side-task-output">{output || translate("tasks.noOutput")}</pre>
+      <pre className="side-task-output">
+        <LongText text={output || translate("tasks.noOutput")} />
+      </pre>
       <div className="side-task-actions">
         {isRunning && (
           <Button size="s" disabled={state === "pending"} onClick={() => void terminate()}>

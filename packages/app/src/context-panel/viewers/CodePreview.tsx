@@ -1,15 +1,14 @@
 import type { ShikiTransformer } from "@shikijs/core";
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { Fragment, type RefObject, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { COLOURING_LIMITS, normalizeCodeLanguage } from "../../markdown/highlight/languages";
 import { previewSyntaxTheme, subscribeCodeTheme } from "../../markdown/highlight/themes";
 import { useCodeHighlighter } from "../../markdown/highlight/useCodeHighlighter";
 import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
+import { LongText } from "../../ui/LongText";
 import "./CodePreview.css";
 
 const HIGHLIGHT_MAX_CHARS = 120_000;
 const HIGHLIGHT_MAX_LINES = 4000;
-/** Lines that are laid out together. Only pieces near the shown part cost anything. */
-const PIECE_LINES = 400;
 const KEY_CHARS = 64;
 
 export interface CodePreviewProps {
@@ -43,7 +42,9 @@ export function CodePreview({ name, content, line, revealKey, keepsPlace = false
       aria-label={name}
     >
       {html === undefined ? (
-        <PlainCode content={content} withLines={isLineNumber(line)} />
+        <pre>
+          <LongText text={content} renderPiece={isLineNumber(line) ? renderLines : renderText} />
+        </pre>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the file's text
         <div data-preview-renderer="syntax-highlighted" dangerouslySetInnerHTML={{ __html: html }} />
@@ -52,33 +53,19 @@ export function CodePreview({ name, content, line, revealKey, keepsPlace = false
   );
 }
 
-function PlainCode({ content, withLines }: { readonly content: string; readonly withLines: boolean }) {
-  const pieces = useMemo(() => {
-    const lines = content.split("\n");
-    const starts = Array.from({ length: Math.ceil(lines.length / PIECE_LINES) }, (_, index) => index * PIECE_LINES);
-    return starts.map((start) => lines.slice(start, start + PIECE_LINES));
-  }, [content]);
-  return (
-    <pre>
-      {pieces.map((lines, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is its place in the text
-        <code key={index} className="code-piece" style={{ "--lines": lines.length }}>
-          {withLines ? (
-            lines.map((text, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: so is a line
-              <span key={at} className="line">
-                <ChunkedPlainText text={text} />
-                {"\n"}
-              </span>
-            ))
-          ) : (
-            <ChunkedPlainText text={lines.join("\n")} />
-          )}
-        </code>
-      ))}
-    </pre>
-  );
-}
+const renderText = (piece: string) => <ChunkedPlainText text={piece} />;
+
+/** The line feeds stand between the lines: within a marked one they wouldn't begin the next. */
+const renderLines = (piece: string) =>
+  piece.split("\n").map((line, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place in the text
+    <Fragment key={index}>
+      {index > 0 && "\n"}
+      <span className="line">
+        <ChunkedPlainText text={line} />
+      </span>
+    </Fragment>
+  ));
 
 function countLineFeeds(text: string, limit: number): number {
   let count = 0;

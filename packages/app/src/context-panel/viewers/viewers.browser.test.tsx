@@ -51,17 +51,29 @@ test("a source file shows the wanted line, before and after it gets its colours"
   await expect.poll(target).toBeUndefined();
 });
 
+test("a long text keeps its blank lines, and the line after the wanted one stands below it", async () => {
+  const content = Array.from({ length: 5_000 }, (_, index) => (index % 400 === 399 ? "" : `${index}`)).join("\n");
+  show(<CodePreview name="a.txt" content={content} line={9} />);
+  await expect.poll(() => find("[data-target-line]")?.textContent?.trim()).toBe("8");
+  const left = (index: number) => place.querySelectorAll(".line")[index]?.getBoundingClientRect().left;
+  expect(left(9)).toBe(left(8));
+  show(<CodePreview name="a.txt" content={content} />);
+  await expect.poll(() => find(".line")).toBeNull();
+  getSelection()?.selectAllChildren(find("pre") ?? place);
+  expect(getSelection()?.toString().split("\n")).toHaveLength(5_000);
+});
+
 test("of a million characters only those near the view are laid out, and no piece of text is long", async () => {
   const isLaidOut = (text: Element | null) => text?.checkVisibility({ contentVisibilityAuto: true });
   const shownLength = () => find(".code-preview")?.textContent.length;
   show(<CodePreview name="a.txt" content={`${"0123456789 ".repeat(9)}\n`.repeat(10_000)} />);
   await expect.poll(shownLength).toBeGreaterThan(900_000);
-  await expect.poll(() => isLaidOut(find(".code-piece > span"))).toBe(true);
-  expect(isLaidOut(find(".code-piece:nth-last-child(2) > span"))).toBe(false);
+  await expect.poll(() => isLaidOut(find(".text-piece > span"))).toBe(true);
+  expect(isLaidOut(find(".text-piece:nth-last-child(3) > span"))).toBe(false);
 
-  show(<CodePreview name="a.txt" content={"x".repeat(1_000_000)} />);
-  await expect.poll(shownLength).toBe(1_000_000);
-  const pieces = [...(find(".code-piece")?.childNodes ?? [])].map(({ textContent }) => textContent?.length ?? 0);
+  show(<CodePreview name="a.txt" content={"x".repeat(1_100_000)} />);
+  await expect.poll(shownLength).toBe(1_100_000);
+  const pieces = [...(find("pre")?.childNodes ?? [])].map(({ textContent }) => textContent?.length ?? 0);
   expect(Math.max(...pieces)).toBeLessThan(10_000);
 });
 

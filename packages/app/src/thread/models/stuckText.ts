@@ -16,8 +16,11 @@ const MAX_SEARCHED_CHARS = 5_000_000;
 /** Marks that can open emphasis. Others, as in `2 * 3`, look for no partner. */
 const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
-/** Asterisks between digits, as in 20*30, （1+2）*3 and 138****8000, and blanks to fill in: 甲方：______，共___元。 */
-const NO_MARKS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|_{3,}/g;
+/**
+ * Asterisks between digits, as in 20*30, （1+2）*3 and 138****8000, blanks to fill in: 甲方：______，共___元, and names such as
+ * __init__.py.
+ */
+const NO_MARKS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|_{3,}|__[a-z]+__(?=\.py|\()/g;
 /**
  * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
  * underscores), and those of 2**10, x1**2, (a+b)**2, *.ts, COUNT(*) and 李**。

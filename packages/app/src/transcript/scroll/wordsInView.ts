@@ -11,11 +11,17 @@ export interface Words {
 /** Of one line: whatever separates paragraphs may change. */
 const WORDS_PATTERN = /^\s*([^\n]{1,48})/;
 
-function listTexts(row: HTMLElement): Text[] {
+/** What a call was given and what came back scrolls by itself, and is closed for a reader who comes back. */
+const APART = ".activity-payload";
+
+/** The texts of a row, and all that they say. */
+function readTexts(row: HTMLElement): { readonly texts: readonly Text[]; readonly all: string } {
   const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   for (let node = walker.nextNode(); node; node = walker.nextNode()) if (node instanceof Text) texts.push(node);
-  return texts;
+  if (!row.querySelector(APART)) return { texts, all: row.textContent };
+  const own = texts.filter(({ parentElement }) => !parentElement?.closest(APART));
+  return { texts: own, all: own.map(({ data }) => data).join("") };
 }
 
 /** Where a letter stands on the screen; nothing for what isn't shown. */
@@ -44,31 +50,27 @@ export function findWordsBelow(
   row: HTMLElement,
   edge: number,
 ): { readonly words: Words; readonly element: HTMLElement | null } | undefined {
-  const texts = listTexts(row).filter(({ data }) => data.trim() !== "");
+  const { texts, all } = readTexts(row);
+  const shown = texts.filter(({ data }) => data.trim() !== "");
   const isBelow = (text: Text, at: number) => (topOfLetter(text, at) ?? Number.NEGATIVE_INFINITY) >= edge;
   const endsBelow = (text: Text | undefined) => text !== undefined && isBelow(text, text.data.trimEnd().length - 1);
-  const text = texts[firstThat(texts.length, (index) => endsBelow(texts[index]))];
+  const text = shown[firstThat(shown.length, (index) => endsBelow(shown[index]))];
   if (!text) return undefined;
-  const before = document.createRange();
-  before.setStart(row, 0);
-  before.setEnd(
-    text,
-    firstThat(text.length, (at) => isBelow(text, at)),
-  );
-  const said = before.toString();
-  const words = WORDS_PATTERN.exec(row.textContent.slice(said.length))?.[1];
+  let start = firstThat(text.length, (at) => isBelow(text, at));
+  for (const { length } of texts.slice(0, texts.indexOf(text))) start += length;
+  const words = WORDS_PATTERN.exec(all.slice(start))?.[1];
   return words
-    ? { words: { text: words, occurrence: said.split(words).length - 1 }, element: text.parentElement }
+    ? { words: { text: words, occurrence: all.slice(0, start).split(words).length - 1 }, element: text.parentElement }
     : undefined;
 }
 
 /** Where the words stand on the screen; nothing when the row doesn't say them. */
 export function topOfWords(row: HTMLElement, { text, occurrence }: Words): number | undefined {
-  const all = row.textContent;
+  const { texts, all } = readTexts(row);
   let index = all.indexOf(text);
   for (let count = 0; count < occurrence && index >= 0; count += 1) index = all.indexOf(text, index + text.length);
   if (index < 0) return undefined;
-  for (const node of listTexts(row)) {
+  for (const node of texts) {
     if (index < node.length) return topOfLetter(node, index);
     index -= node.length;
   }
