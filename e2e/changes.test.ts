@@ -46,6 +46,11 @@ test("what is ticked is committed, and nothing is thrown away without a question
   await page.getByRole("button", { name: "显示文件列表" }).click();
   await page.getByRole("button", { name: "选择或取消选择文件 b.ts" }).click();
   await page.getByTestId("commit-message").fill("Raise a");
+  // As after a restart of the engine.
+  await page.reload();
+  await page.getByTestId("composer-input").waitFor();
+  await openChanges(page);
+  await page.getByText("let a = 2;").waitFor();
   await page.getByTestId("commit-message").press("Enter");
   await page.getByText(/^已提交 [0-9a-f]{40}$/).waitFor();
   expect(git(directory, "show", "--format=%s", "--name-only").trim().split("\n")).toEqual([

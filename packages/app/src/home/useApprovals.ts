@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
 import { useRuntime } from "../runtime/provider/hooks";
+import type { EngineState } from "../runtime/store/engineStore";
 import type { SessionCatalog } from "../session/lifecycle/summaries";
 import { getSessionCatalogLoader } from "../session/lists/catalogue";
 import type { OverviewSnapshots } from "../session/lists/overviewPoller";
@@ -9,7 +10,24 @@ import { sessionRootOrSelf } from "../session/lists/sessionTree";
 import { listedTitle } from "../session/titles/autoTitle";
 import type { HomeApprovals } from "./stage/ActivityStack";
 
-/** The requests for a permission, each once: those of open projects are known already, the others from the overview. */
+/**
+ * The requests for a permission that the notification centre doesn't know. It has those in the store, where an event may
+ * have put a single conversation of a project that isn't open here.
+ */
+export function approvalsElsewhere(
+  { instances }: EngineState,
+  overview: OverviewSnapshots,
+): readonly { readonly directory: string; readonly sessionID: string }[] {
+  return [...overview].flatMap(([directory, { permissions }]) => {
+    const instance = instances[directory];
+    if (instance?.hydration === "ready") return [];
+    return permissions
+      .filter(({ id, sessionID }) => !instance?.permissions[sessionID]?.some((known) => known.id === id))
+      .map(({ sessionID }) => ({ directory, sessionID }));
+  });
+}
+
+/** The requests for a permission in all projects, each once. */
 export function useApprovals(
   ofOpenProjects: HomeApprovals | null,
   overview: OverviewSnapshots,
@@ -17,11 +35,9 @@ export function useApprovals(
 ): HomeApprovals | null {
   const runtime = useRuntime();
   const locale = useLocale();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language
+  // The words follow the language.
   return useMemo(() => {
-    const others = [...overview].flatMap(([directory, { permissions }]) =>
-      runtime.store.get().instances[directory] ? [] : permissions.map(({ sessionID }) => ({ directory, sessionID })),
-    );
+    const others = approvalsElsewhere(runtime.store.get(), overview);
     const [first] = others;
     if (!first) return ofOpenProjects;
     const count = others.length + (ofOpenProjects?.count ?? 0);

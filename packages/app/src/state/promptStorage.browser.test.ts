@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { inTurn } from "./pageDatabase";
 import { catchUp, promptStorage } from "./promptStorage";
 
@@ -20,6 +20,24 @@ test("a page that starts makes up for the changes that the storage on the disk h
   await inTurn(async () => {});
   localStorage.clear();
   Object.assign(localStorage, onDisk);
+  await catchUp();
+  expect([localStorage.getItem("draft"), localStorage.getItem("queue")]).toEqual([null, "a prompt"]);
+});
+
+test("what was missed comes back once, also when the clock was ahead", async () => {
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 3_600_000);
+  promptStorage.setItem("draft", "a prompt");
+  await inTurn(async () => {});
+  promptStorage.setItem("queue", "");
+  await inTurn(async () => {});
+  clock.mockRestore();
+  localStorage.clear();
+  await catchUp();
+
+  // It is sent.
+  promptStorage.removeItem("draft");
+  promptStorage.setItem("queue", "a prompt");
+  await inTurn(async () => {});
   await catchUp();
   expect([localStorage.getItem("draft"), localStorage.getItem("queue")]).toEqual([null, "a prompt"]);
 });

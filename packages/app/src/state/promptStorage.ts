@@ -87,6 +87,9 @@ export async function catchUp(): Promise<void> {
       else promptRecords.remove(key);
     }
   }
+  // What changes from now on is newer, also when the clock has been set back: else all this would happen again.
+  const newest = changes.at(-1)?.time ?? 0;
+  if (newest > last) pageStorage.write(LAST_KEY, String(newest));
 }
 
 /** Only then the storage may be read. */

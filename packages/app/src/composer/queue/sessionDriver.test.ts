@@ -119,6 +119,16 @@ describe("an engine", () => {
     expect(page.isBlocked()).toBe(false);
   });
 
+  test("that is too busy to answer takes nothing away from who drives the session", async () => {
+    const page = open({ get: ROUTE, reply: MINE, times: 1 }, { get: ROUTE, reply: MINE, delayMs: 60_000 });
+    page.engine.answer({ post: ROUTE, reply: MINE });
+    await attach(page);
+    page.ownership.refresh();
+    await page.clock.advance(10_000);
+    expect(page.ownership.getSnapshot()).toMatchObject({ phase: "ready", busy: false });
+    expect(page.isBlocked()).toBe(false);
+  });
+
   test("that has lost the route counts as an error", async () => {
     const page = open({ get: ROUTE, reply: FOREIGN, times: 1 }, { post: ROUTE, reply: FOREIGN });
     await attach(page);

@@ -1,6 +1,6 @@
 import { serialChain, systemTimers, type Timers } from "@ostrel/protocol/async";
 import { createEmitter } from "@ostrel/protocol/collections";
-import type { RequestTransport } from "../../util/engineHttp";
+import { EngineError, type RequestTransport } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 import { sendPageEvent } from "../../util/pageEvents";
 import { perOwner, type Store } from "../../util/store";
@@ -156,9 +156,12 @@ export function createSessionOwnershipController(
     } catch (error) {
       const failure = error instanceof OwnershipError ? error : undefined;
       if (failure && !failure.retryable && reattach) reattach = { ...reattach, triesLeft: 0 };
-      if (isCurrent()) {
-        publish({ phase: "error", value: snapshot.value, busy: false, error: failure?.kind ?? "connection" });
-      }
+      if (!isCurrent()) return;
+      // A busy engine has taken nothing away: the last answer holds until the next one. Else the field would be locked,
+      // and swallow what is being typed.
+      const isLate = error instanceof EngineError && error.reason === "timeout";
+      if (isLate && snapshot.value?.owned) publish({ ...snapshot, busy: false });
+      else publish({ phase: "error", value: snapshot.value, busy: false, error: failure?.kind ?? "connection" });
     }
   };
   const queue = (next: Run) => {

@@ -63,6 +63,13 @@ function layOutFormulas(container: HTMLElement): void {
   }
 }
 
+/** A style's letters are those of its numbers, too: the renderer gives them to the words alone. */
+function styleNumbers(container: HTMLElement): void {
+  for (const style of container.querySelectorAll("style")) {
+    style.textContent = style.textContent.replace(/(\bp\.docx_[^\s,{]+) span(?= \{)/g, "$&, $1::before");
+  }
+}
+
 /** A page cuts off what is wider. So words break where they must in a wider table, and if that isn't enough, it shrinks. */
 function fitTables(pages: readonly HTMLElement[]): void {
   const listWide = () =>
@@ -88,6 +95,7 @@ async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedD
   container.append(...(await render(parsed, OPTIONS)));
   if (parsed.numberingPart) countLists(container, parsed.numberingPart);
   layOutFormulas(container);
+  styleNumbers(container);
   const sections = [...container.querySelectorAll<HTMLElement>(PAGE_SELECTOR)];
   sizePages(sections);
   countPages(sections);

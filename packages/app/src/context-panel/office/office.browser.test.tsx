@@ -575,6 +575,30 @@ test("clauses have the numbers that Word gives them, also where a page ends with
   expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "ghijk"]);
 });
 
+test("a heading's number has its letters, and the texts of a centred table keep their side", async () => {
+  show(
+    "plan.docx",
+    wordDocument(
+      `<w:p><w:pPr><w:pStyle w:val="1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>引言</w:t></w:r></w:p>
+      <w:tbl><w:tr><w:trPr><w:jc w:val="center"/></w:trPr><w:tc><w:p><w:r><w:t>a</w:t></w:r></w:p></w:tc></w:tr></w:tbl>`,
+      {
+        "word/_rels/document.xml.rels": relations({
+          n: ["numbering", "numbering.xml"],
+          s: ["styles", "styles.xml"],
+        }),
+        "word/numbering.xml": `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:lvlText w:val="%1"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+        "word/styles.xml": `<w:styles ${WORD}><w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/><w:rPr><w:sz w:val="60"/></w:rPr></w:style></w:styles>`,
+      },
+    ),
+  );
+  const styleOf = (selector: string, part?: string) => {
+    const element = paper()?.querySelector(selector);
+    return element ? getComputedStyle(element, part) : undefined;
+  };
+  await expect.poll(() => styleOf("p", "::before")?.fontSize).toBe("40px");
+  expect(styleOf("td p")?.textAlign).toBe("start");
+});
+
 test("each page of a Word file has its own number, unless the file begins to count anew", async () => {
   const edge = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
   const page = `${edge("begin")}<w:r><w:instrText> PAGE </w:instrText></w:r>${edge("separate")}<w:r><w:t>- 7 -</w:t></w:r>${edge("end")}`;

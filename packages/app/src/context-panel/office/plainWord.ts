@@ -76,6 +76,9 @@ function plainForm(element: Element): readonly Node[] | undefined {
       const source = styles.find((each) => prefixedAttribute(each, "val")?.value === name)?.parentElement;
       return all(source ?? undefined, "lvl").map((level) => level.cloneNode(true));
     }
+    case "jc":
+      // Where the row stands. The renderer would align its texts so.
+      return parentElement?.localName === "trPr" ? [] : undefined;
     case "cr":
       return [make(element, "br")];
     case "ptab":

@@ -1,6 +1,6 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { createThreadWorld, DIRECTORY as directory, prompt, reply, type ThreadWorld, tool } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
@@ -67,6 +67,7 @@ afterEach(() => {
   root.unmount();
   place.remove();
   world.dispose();
+  sessionStorage.clear();
 });
 
 function render(props: Partial<ContextPanelProps> = {}) {
@@ -174,9 +175,25 @@ test("an unticked file stays unticked when a hook puts it away while it runs", a
   find('[data-testid="commit"]')?.click();
   await tell([entry("a.ts"), entry("c.ts")]);
   await expect.poll(() => button("Select or deselect file b.ts")).toBeNull();
+  const later = Date.now() + 100_000;
+  vi.spyOn(Date, "now").mockReturnValue(later);
+  onTestFinished(() => void vi.restoreAllMocks());
   status = [entry("b.ts")];
   await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("false");
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
+});
+
+test("a file that was unticked and then committed elsewhere is ticked when it changes anew", async () => {
+  render({ requests: [open("diff")] });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  await tell([entry("a.ts"), entry("c.ts")]);
+  await expect.poll(() => button("Select or deselect file b.ts")).toBeNull();
+  const later = Date.now() + 100_000;
+  vi.spyOn(Date, "now").mockReturnValue(later);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await tell([entry("a.ts"), entry("b.ts"), entry("c.ts")]);
+  await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("true");
 });
 
 test("a commit has what the agent has just edited, though git takes its time to tell", async () => {
@@ -194,6 +211,24 @@ test("a commit has what the agent has just edited, though git takes its time to 
   await expect
     .poll(() => sent("/experimental/git/commit").map(({ body }) => body))
     .toEqual([{ message: "All but b", paths: ["a.ts", "c.ts", "new.ts"] }]);
+});
+
+test("nothing is committed when all that was ticked is gone before the commit begins", async () => {
+  render({ requests: [open("diff")] });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  await press("Select or deselect file c.ts");
+  type('[data-testid="commit-message"]', "Only a");
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(1)");
+  world.engine.answer({ get: "/file/status", reply: () => status, delayMs: 500 });
+  status = [entry("b.ts"), entry("c.ts")];
+  const reads = sent("/file/status").length;
+  world.send("file.edited", { file: `${directory}/a.ts` });
+  await expect.poll(() => sent("/file/status").length).toBeGreaterThan(reads);
+  find('[data-testid="commit"]')?.click();
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
+  await expect.poll(() => find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Only a");
+  expect(sent("/experimental/git/commit")).toEqual([]);
 });
 
 test.each([

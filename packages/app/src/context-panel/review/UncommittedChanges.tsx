@@ -1,8 +1,8 @@
 import { Check } from "lucide-react";
-import { type FormEvent, useCallback, useMemo, useState } from "react";
+import { type FormEvent, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { inLanguage, translate } from "../../i18n/translate";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useRecords, useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import {
   fileStatusFingerprint,
@@ -42,7 +42,7 @@ interface ReviewNotice {
 
 /** The folder that git's paths are relative to: the repository's, even when the workspace is one of its folders. */
 function useReviewDirectory(directory: string): string {
-  return useRuntimeSelector(useCallback((state) => gitStatusDirectory(state, directory), [directory]));
+  return useRuntimeSelector((state) => gitStatusDirectory(state, directory), [directory]);
 }
 
 const NO_FILES: readonly FileChangeEntry[] = [];
@@ -53,18 +53,14 @@ const listFiles = (instance: EngineInstance | undefined) =>
 
 /** The same list as long as git reports the same. */
 function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
-  const { store } = useRuntime();
   const fingerprint = useRuntimeSelector(
-    useCallback(
-      (state) => {
-        const { fileStatus } = state.instances[directory] ?? {};
-        return fileStatus && fileStatusFingerprint(fileStatus);
-      },
-      [directory],
-    ),
+    (state) => {
+      const { fileStatus } = state.instances[directory] ?? {};
+      return fileStatus && fileStatusFingerprint(fileStatus);
+    },
+    [directory],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's list is changed in place
-  return useMemo(() => listFiles(store.get().instances[directory]), [store, directory, fingerprint]);
+  return useRecords(fingerprint, ({ instances }) => listFiles(instances[directory]), [directory]);
 }
 
 /** What isn't committed yet: to be read, committed in parts, or discarded as a whole. */
@@ -73,12 +69,13 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const runtime = useRuntime();
   const reviewDirectory = useReviewDirectory(directory);
   const files = useUncommittedFiles(directory);
-  const branch = useRuntimeSelector(useCallback((state) => state.instances[directory]?.vcs?.branch, [directory]));
-  const { tickedOf, toggle } = useCommitSelection(reviewDirectory);
+  const branch = useRuntimeSelector((state) => state.instances[directory]?.vcs?.branch, [directory]);
+  const [busy, setBusy] = useState<"commit" | "discard">();
+  // Hooks may put unticked files away for as long as a commit takes.
+  const { tickedOf, toggle } = useCommitSelection(reviewDirectory, busy || files === NO_FILES ? undefined : files);
   const checked = new Set(tickedOf(files));
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
   const { message, setMessage, giveBack } = useCommitMessage(directory);
-  const [busy, setBusy] = useState<"commit" | "discard">();
   const [notice, setNotice] = useState<ReviewNotice>();
 
   const text = message.trim();
@@ -115,6 +112,11 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         await instance?.editsListed;
         const listed = listFiles(instance);
         const paths = tickedOf(listed.length > 0 ? listed : files);
+        if (paths.length === 0) {
+          // Some engines would take no names for all that is staged.
+          giveBack(message);
+          return undefined;
+        }
         const { hash } = await runtime.api.gitCommit(reviewDirectory, text, paths);
         return `${translate("git.committed")} ${hash}`;
       } catch (error) {
@@ -245,15 +247,13 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
 function NoFiles({ directory }: { readonly directory: string }) {
   const runtime = useRuntime();
   const isUnknown = useRuntimeSelector(
-    useCallback(
-      ({ instances }) => {
-        const { project, fileStatus } = instances[directory] ?? {};
-        return !fileStatus && (!project || isGitWorkspace(runtime, directory));
-      },
-      [runtime, directory],
-    ),
+    ({ instances }) => {
+      const { project, fileStatus } = instances[directory] ?? {};
+      return !fileStatus && (!project || isGitWorkspace(runtime, directory));
+    },
+    [runtime, directory],
   );
-  const error = useRuntimeSelector(useCallback((state) => state.instances[directory]?.fileStatusError, [directory]));
+  const error = useRuntimeSelector((state) => state.instances[directory]?.fileStatusError, [directory]);
   if (!isUnknown) return <Empty title={translate("diff.empty")} />;
   if (error === undefined) return <Empty title={translate("wb.review.loading")} />;
   const retry = () => refreshWorkspaceFileStatus(runtime, directory);

@@ -3,8 +3,8 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { newTerminals } from "./newTerminals";
 import { createTerminalSession } from "./terminalSession";
 
-/** Shows a terminal whose engine begins with `pieces`, and returns what it gets for them. */
-async function answersTo(ptyID: string, ...pieces: string[]): Promise<string[]> {
+/** Shows a terminal. `print` is its engine's output, `sent` what the engine gets. */
+function showTerminal(ptyID: string) {
   const sent: string[] = [];
   const socket = { readyState: 1, send: (text: string) => sent.push(text), close() {} } as unknown as WebSocket;
   vi.stubGlobal(
@@ -33,6 +33,12 @@ async function answersTo(ptyID: string, ...pieces: string[]): Promise<string[]> 
   });
   const print = (data: string) => socket.onmessage?.(new MessageEvent("message", { data }));
   session.setActive(true);
+  return { host, sent, print };
+}
+
+/** Shows a terminal whose engine begins with `pieces`, and returns what it gets for them. */
+async function answersTo(ptyID: string, ...pieces: string[]): Promise<string[]> {
+  const { host, sent, print } = showTerminal(ptyID);
   for (const piece of pieces) print(piece);
   // The user types on while it is drawn.
   let typed = 0;
@@ -57,4 +63,14 @@ test("programs get one answer to what they ask, also when their terminal comes b
   // Nothing is drawn before the terminal has its own size.
   expect(answers).not.toContain("\u001b[24;80R");
   expect(await answersTo("pty_new", questions, "tide\r\n".repeat(20_000), `${questions} ready`)).toEqual([]);
+});
+
+test("programs that ask for the mouse in the oldest way get its clicks", async () => {
+  const { host, sent, print } = showTerminal("pty_mouse");
+  print("\u001b[?1000h ready");
+  await expect.poll(() => host.textContent).toContain("ready");
+  const screen = host.querySelector(".xterm-screen");
+  const { left: clientX = 0, top: clientY = 0 } = screen?.getBoundingClientRect() ?? {};
+  screen?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, clientX, clientY }));
+  expect(sent).toContain("\u001b[M !!");
 });

@@ -236,6 +236,10 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     if (isOpen()) socket.send(text);
     else if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
   });
+  // Clicks and the wheel, as programs on older systems ask for them. Beyond column 95 such a report isn't text.
+  const mouse = terminal.onBinary((report) => {
+    if (isOpen() && /^[\0-\u007f]*$/.test(report)) socket.send(report);
+  });
   socket.onopen = () => {
     for (const text of unsent) socket.send(text);
     unsent = [];
@@ -293,6 +297,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
       host.removeEventListener("contextmenu", onContextMenu);
       host.removeEventListener("paste", onPaste, true);
       input.dispose();
+      mouse.dispose();
       socket.onopen = null;
       socket.onmessage = null;
       socket.onclose = null;

@@ -32,7 +32,7 @@ const isSpace = (character: string) => /^\s$/.test(character);
 const GOES_ON = /^(?!(?:st|nd|rd|ths?|e?s)(?!\w))\w/;
 const LONGEST_ENDING = 4;
 /** Between two units, as in "Price ($) | Total ($)" and "($/h) to ($/h)". */
-const BETWEEN_BRACKETS = /^[^(（]*[)）].*[(（][^)）]*$/;
+const BETWEEN_BRACKETS = /^[^(（[]*[)）].*[(（][^)）]*$/;
 /**
  * The same with blanks around the signs: "Revenue in $ | Cost in $", "$ 5 and $ 6", "5 $ and 6 $". "$ AB = AC $" and
  * "$ 10 km $" are formulas.

@@ -54,16 +54,16 @@ function readFacts(runtime: EngineRuntime, row: CatalogRow, context: FactsContex
   const { id } = session;
   const instance = runtime.store.get().instances[directory];
   const index = getSessionIndex(instance);
+  // The index of a project that isn't open knows only what events have told of.
+  const times = index?.hasUserEvidence(id) ? index : undefined;
   const usage = readRecentSessionUsage().get(storedSessionKey(directory, id));
   const stored = storedTimes(usage);
   const tree = context.trees.get(storedSessionKey(directory, id)) ?? [id];
   const settled = tree.map((each) => context.snapshots.get(directory)?.settledAt[each] ?? 0);
   return {
     ...readStatus(runtime, row, tree, context),
-    userTime: index?.hasUserEvidence(id)
-      ? index.userTime(id)
-      : (lastUserInputTime(instance, session) ?? stored.userTime),
-    responseTime: index ? index.responseTime(id) : stored.responseTime,
+    userTime: times ? times.userTime(id) : (lastUserInputTime(instance, session) ?? stored.userTime),
+    responseTime: times ? times.responseTime(id) : stored.responseTime,
     settledAt: Math.max(usage?.settledAt ?? 0, ...settled) || undefined,
   };
 }
@@ -106,11 +106,11 @@ export function useRecentRows(catalog: SessionCatalogSnapshot): RecentRows {
   const snapshots = useSessionOverviewSnapshots(runtime, catalog.directories, isConnected);
   const listed = useMemo(() => listableRows(catalog.rows), [catalog.rows]);
   const trees = useMemo(() => sessionSubtreeIndex(catalog.sources), [catalog.sources]);
-  const readAll = useMemo(() => {
+  const readAll = useMemo(
+    () => createFactsReader(runtime, listed, { trees, snapshots, isConnected }),
     // Work outside the messages moves without the store: a new version reads everything again.
-    const context = { trees, snapshots, isConnected, workVersion };
-    return createFactsReader(runtime, listed, context);
-  }, [runtime, listed, trees, snapshots, isConnected, workVersion]);
+    [runtime, listed, trees, snapshots, isConnected, workVersion],
+  );
   const text = useRuntimeSelector(readAll);
 
   const rows = useMemo(() => {

@@ -2,9 +2,11 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { settle } from "../../../test/clock";
 import { testRuntime, testSession } from "../../../test/runtime";
+import { event } from "../../../test/sessionRecords";
 import { createSessionCatalogLoader } from "../lists/catalogue";
+import { getAttentionStore } from "./attentionStore";
 import { mergeCatalogWithSummaries } from "./mergedCatalog";
-import { getWorkspaceSessionSummaries } from "./summaries";
+import { getWorkspaceSessionSummaries, summarizeSessions } from "./summaries";
 
 test("the conversation to resume is known once each project has answered or failed; a new read keeps it", async () => {
   const { runtime } = testRuntime();
@@ -35,4 +37,14 @@ test("the conversation to resume is known once each project has answered or fail
   expect(await resumed()).toBe("ses_3");
   expect(reads).toHaveLength(5);
   loader.pause();
+});
+
+test("an event in a project that isn't open hides no unread answer there", () => {
+  const { runtime } = testRuntime();
+  const answered = { directory: "/b", sessionID: "ses_1", ready: true, retiredOutcomeIDs: [] };
+  getAttentionStore(runtime)?.consume([{ ...answered, running: true }]);
+  getAttentionStore(runtime)?.consume([{ ...answered, running: false, outcomeID: '["done","a1",[]]' }]);
+  runtime.actions.dispatch(event("session.updated", { info: testSession("ses_2", { directory: "/b" }) }, "/b"));
+  const { rows, tab } = summarizeSessions(runtime, runtime.store.get().instances["/b"], "/b");
+  expect([rows.length, tab.state]).toEqual([1, "done"]);
 });

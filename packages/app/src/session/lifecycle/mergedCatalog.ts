@@ -54,7 +54,7 @@ export function mergeCatalogWithSummaries(
     const hydrationError = loader.errors.includes(directory) ? translate("session.loadFailed") : summary.hydrationError;
     if (known.length === 0 && !isLoaded(directory)) return { ...summary, hydration, hydrationError };
     const instance = createListedInstance(known, overview.get(directory));
-    const { rows, tab } = summarizeSessions(runtime, instance, directory);
+    const { rows, tab } = summarizeSessions(runtime, instance, directory, true);
     return {
       directory,
       hydration,

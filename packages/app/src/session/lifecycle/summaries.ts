@@ -16,7 +16,7 @@ import {
   type SessionWorkPhase,
   sessionWorkPhase,
 } from "./state";
-import { unopenedTabState, type WorkspaceTabState, workspaceTabState } from "./tabState";
+import { joinTabStates, unopenedTabState, type WorkspaceTabState, workspaceTabState } from "./tabState";
 import { getSessionWorkSnapshot, sessionWorkVersion } from "./work";
 import { NO_SESSION_WORK, type SessionContext } from "./workPartition";
 
@@ -243,20 +243,26 @@ function isSameWorkspaceSessionRow(a: SessionSummary, b: SessionSummary): boolea
   );
 }
 
-/** The conversations of a workspace with what each is doing, and all of them as one mark. */
+/**
+ * The conversations of a workspace with what each is doing, and all of them as one mark. Unless it is open, the store may
+ * have only some of them.
+ */
 export function summarizeSessions(
   runtime: EngineRuntime | undefined,
   instance: EngineInstance | undefined,
   directory: string,
+  isComplete: boolean = instance?.hydration === "ready",
 ): { readonly rows: readonly SessionSummary[]; readonly tab: WorkspaceTabState } {
   const attention = runtime && getAttentionStore(runtime);
-  if (!instance) return { rows: [], tab: unopenedTabState(attention?.unreadOutcomes(directory) ?? []) };
+  const unopened = unopenedTabState(attention?.unreadOutcomes(directory) ?? []);
+  if (!instance) return { rows: [], tab: unopened };
   const workOf = (id: string) => (runtime ? getSessionWorkSnapshot(runtime, directory, id) : NO_SESSION_WORK);
   const isUnread = (id: string) => workOf(id).unreadOutcome !== undefined;
   const roots = instance.sessions.filter((each) => each.directory === directory && !each.parentID);
+  const tab = workspaceTabState(instance, directory, runtime && workOf, attention && isUnread);
   return {
     rows: roots.map((session) => summarizeSession({ instance, session, directory, ...workOf(session.id) })),
-    tab: workspaceTabState(instance, directory, runtime && workOf, attention && isUnread),
+    tab: isComplete ? tab : joinTabStates(tab, unopened),
   };
 }
 

@@ -16,6 +16,14 @@ export function unopenedTabState(unread: readonly UnreadOutcome[]): WorkspaceTab
   return { state, counts: Object.freeze({ running: 0, waiting: 0, failed }) };
 }
 
+const URGENCY = ["error", "attention", "working", "done", "none"] as const;
+
+/** Two things that are known of one project, as one mark. */
+export function joinTabStates(a: WorkspaceTabState, b: WorkspaceTabState): WorkspaceTabState {
+  const state = URGENCY.find((each) => each === a.state || each === b.state) ?? "none";
+  return { state, counts: { ...a.counts, failed: Math.max(a.counts.failed, b.counts.failed) } };
+}
+
 export function workspaceTabState(
   instance: EngineInstance | undefined,
   directory: string,
