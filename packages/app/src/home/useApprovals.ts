@@ -35,7 +35,8 @@ export function useApprovals(
 ): HomeApprovals | null {
   const runtime = useRuntime();
   const locale = useLocale();
-  // The words follow the language.
+  // The store is read again with each new overview and when requests of open projects change. The words follow the
+  // language.
   return useMemo(() => {
     const others = approvalsElsewhere(runtime.store.get(), overview);
     const [first] = others;

@@ -153,7 +153,6 @@ export const PHRASEBOOK: ReadonlyMap<string, string> = new Map([
     "新会话尚未取得本地控制权，草稿已保留，请确认会话状态后重试",
     "This window doesn't control the new conversation yet. Your draft was kept. Check the conversation and retry",
   ],
-  ["确认新会话控制权超时，草稿已保留", "Confirming control of the new conversation timed out. Your draft was kept"],
   ["工作区知识关联已变化，请重新发送", "The workspace's knowledge link has changed. Send again"],
   [
     "工作区知识关联的账号已变化，请重新关联或取消关联",

@@ -86,10 +86,9 @@ export async function catchUp(): Promise<void> {
       if (typeof value === "string") promptRecords.write(key, value);
       else promptRecords.remove(key);
     }
+    // What changes from now on is newer, also when the clock was ahead: else all this would happen again.
+    pageStorage.write(LAST_KEY, String(time));
   }
-  // What changes from now on is newer, also when the clock has been set back: else all this would happen again.
-  const newest = changes.at(-1)?.time ?? 0;
-  if (newest > last) pageStorage.write(LAST_KEY, String(newest));
 }
 
 /** Only then the storage may be read. */

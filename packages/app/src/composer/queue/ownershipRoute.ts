@@ -1,8 +1,6 @@
 import { asPlainRecord, isCount, isPlainRecord } from "@ostrel/protocol/records";
 import { ApiResponseError, callEngine, type RequestTransport } from "../../util/engineHttp";
 
-const REQUEST_TIMEOUT_MS = 5_000;
-
 export interface SessionOwnership {
   readonly sessionID: string;
   /** This page's client holds it. */
@@ -81,8 +79,8 @@ export function createSessionOwnershipClient(
   const request = async (suffix: string, body?: object) => {
     const method = body ? "POST" : "GET";
     try {
-      const options = { directory, method, body, timeoutMs: REQUEST_TIMEOUT_MS } as const;
-      return parseSessionOwnership(await callEngine(transport, path + suffix, options), sessionID);
+      // Without a time limit: a busy engine has taken nothing away, and until it answers its last answer holds.
+      return parseSessionOwnership(await callEngine(transport, path + suffix, { directory, method, body }), sessionID);
     } catch (error) {
       if (!(error instanceof ApiResponseError)) throw error;
       const { status, body: reply } = error;
@@ -100,12 +98,7 @@ export function createSessionOwnershipClient(
   };
 
   return {
-    // Asked twice: a busy machine may miss one answer, and without any the user couldn't write in the conversation.
-    get: () =>
-      request("").catch((error: unknown) => {
-        if (error instanceof OwnershipError) throw error;
-        return request("");
-      }),
+    get: () => request(""),
     attach: (clientID, takeoverEpoch) =>
       change("", { clientID, ...(takeoverEpoch !== undefined && { takeoverEpoch }) }),
     release: (clientID, epoch) => change("/release", { clientID, epoch }),

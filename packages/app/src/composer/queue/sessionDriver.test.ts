@@ -108,24 +108,17 @@ describe("an engine", () => {
     expect([page.ownership.getSnapshot().phase, page.isBlocked()]).toEqual(["unsupported", false]);
   });
 
-  test("that misses one answer is asked once more, and leaves the session to its user", async () => {
-    const page = open({ get: ROUTE, reply: record(), delayMs: 6_000, times: 1 }, { get: ROUTE, reply: MINE });
-    page.engine.answer({ post: ROUTE, reply: MINE });
+  test("that is busy takes nothing away: until it answers, its last answer holds", async () => {
+    const page = open({ get: ROUTE, reply: record(), delayMs: 90_000, times: 1 }, { get: ROUTE, reply: MINE });
+    page.engine.answer({ post: ROUTE, reply: MINE, delayMs: 90_000 });
     const phases = new Set<string>();
     page.ownership.subscribe(() => phases.add(page.ownership.getSnapshot().phase));
     await attach(page);
-    await page.clock.advance(5_000);
-    expect([...phases]).toEqual(["checking", "ready"]);
-    expect(page.isBlocked()).toBe(false);
-  });
-
-  test("that is too busy to answer takes nothing away from who drives the session", async () => {
-    const page = open({ get: ROUTE, reply: MINE, times: 1 }, { get: ROUTE, reply: MINE, delayMs: 60_000 });
-    page.engine.answer({ post: ROUTE, reply: MINE });
-    await attach(page);
+    await page.clock.advance(180_000);
+    page.engine.answer({ get: ROUTE, reply: MINE, delayMs: 90_000 });
     page.ownership.refresh();
-    await page.clock.advance(10_000);
-    expect(page.ownership.getSnapshot()).toMatchObject({ phase: "ready", busy: false });
+    await page.clock.advance(60_000);
+    expect([...phases]).toEqual(["checking", "ready"]);
     expect(page.isBlocked()).toBe(false);
   });
 
@@ -167,9 +160,9 @@ describe("an engine", () => {
 
 describe("a conversation that was just created", () => {
   test("is held until it is let go, beside its view", async () => {
-    const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, reply: MINE, delayMs: 500 });
+    const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, reply: MINE, delayMs: 60_000 });
     const holding = holdNewSession(page.runtime, "/w", "s", page.clock);
-    await page.clock.advance(500);
+    await page.clock.advance(60_000);
     const release = await holding;
     // The view's own controller is still asking.
     expect([page.ownership.getSnapshot().phase, page.isBlocked()]).toEqual(["checking", false]);
@@ -177,14 +170,12 @@ describe("a conversation that was just created", () => {
     expect(page.isBlocked()).toBe(true);
   });
 
-  test("can't be used when somebody else has it or nobody answers", async () => {
+  test("can't be used when somebody else has it or the engine is gone", async () => {
     const foreign = open({ get: ROUTE, reply: FOREIGN }, { post: ROUTE, reply: FOREIGN });
     const refused = expect(holdNewSession(foreign.runtime, "/w", "s", foreign.clock)).rejects.toThrow("本地控制权");
     await foreign.clock.advance(0);
     await refused;
-    foreign.engine.answer({ get: ROUTE, reply: record(), delayMs: 60_000 });
-    const late = expect(holdNewSession(foreign.runtime, "/w", "s", foreign.clock)).rejects.toThrow();
-    await foreign.clock.advance(10_000);
-    await late;
+    foreign.engine.answer({ get: ROUTE, cut: "before" });
+    await expect(holdNewSession(foreign.runtime, "/w", "s", foreign.clock)).rejects.toThrow("本地控制权");
   });
 });

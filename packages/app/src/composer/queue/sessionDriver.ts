@@ -1,6 +1,6 @@
 import { serialChain, systemTimers, type Timers } from "@ostrel/protocol/async";
 import { createEmitter } from "@ostrel/protocol/collections";
-import { EngineError, type RequestTransport } from "../../util/engineHttp";
+import type { RequestTransport } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 import { sendPageEvent } from "../../util/pageEvents";
 import { perOwner, type Store } from "../../util/store";
@@ -18,7 +18,6 @@ import {
 
 const REATTACH_TRIES = 3;
 const REATTACH_DELAY_MS = 2_000;
-const NEW_SESSION_TIMEOUT_MS = 10_000;
 
 /** After one of these a session isn't attached again without being asked. */
 const LASTING_ERRORS: ReadonlySet<OwnershipErrorKind | undefined> = new Set([
@@ -156,12 +155,9 @@ export function createSessionOwnershipController(
     } catch (error) {
       const failure = error instanceof OwnershipError ? error : undefined;
       if (failure && !failure.retryable && reattach) reattach = { ...reattach, triesLeft: 0 };
-      if (!isCurrent()) return;
-      // A busy engine has taken nothing away: the last answer holds until the next one. Else the field would be locked,
-      // and swallow what is being typed.
-      const isLate = error instanceof EngineError && error.reason === "timeout";
-      if (isLate && snapshot.value?.owned) publish({ ...snapshot, busy: false });
-      else publish({ phase: "error", value: snapshot.value, busy: false, error: failure?.kind ?? "connection" });
+      if (isCurrent()) {
+        publish({ phase: "error", value: snapshot.value, busy: false, error: failure?.kind ?? "connection" });
+      }
     }
   };
   const queue = (next: Run) => {
@@ -200,22 +196,13 @@ export async function holdNewSession(
   const controller = createSessionOwnershipController(runtime, directory, sessionID, timers);
   try {
     await new Promise<void>((resolve, reject) => {
-      const settle = (error?: Error) => {
-        stop();
-        cancelTimeout();
-        if (error) reject(error);
-        else resolve();
-      };
       const stop = controller.subscribe(() => {
         const snapshot = controller.getSnapshot();
-        if (isDrivable(snapshot)) settle();
-        else if (snapshot.phase !== "checking") {
-          settle(new Error("新会话尚未取得本地控制权，草稿已保留，请确认会话状态后重试"));
-        }
+        if (snapshot.phase === "checking") return;
+        stop();
+        if (isDrivable(snapshot)) resolve();
+        else reject(new Error("新会话尚未取得本地控制权，草稿已保留，请确认会话状态后重试"));
       });
-      const cancelTimeout = timers.after(NEW_SESSION_TIMEOUT_MS, () =>
-        settle(new Error("确认新会话控制权超时，草稿已保留")),
-      );
       controller.attach();
     });
   } catch (error) {

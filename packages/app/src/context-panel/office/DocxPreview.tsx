@@ -63,10 +63,10 @@ function layOutFormulas(container: HTMLElement): void {
   }
 }
 
-/** A style's letters are those of its numbers, too: the renderer gives them to the words alone. */
+/** A paragraph's number has the letters of its mark, which is the first of its runs. */
 function styleNumbers(container: HTMLElement): void {
   for (const style of container.querySelectorAll("style")) {
-    style.textContent = style.textContent.replace(/(\bp\.docx_[^\s,{]+) span(?= \{)/g, "$&, $1::before");
+    style.textContent = style.textContent.replaceAll(":before {", " > :first-child::before {");
   }
 }
 

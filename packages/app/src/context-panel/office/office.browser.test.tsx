@@ -153,7 +153,7 @@ test("Arabic and Hebrew paragraphs begin at the right", async () => {
   // The pages are there before they are shown, and have no size until then.
   const sides = () => {
     const middle = (paper()?.querySelector("p")?.getBoundingClientRect().width ?? 0) / 2;
-    const words = [...(paper()?.querySelectorAll("p span") ?? [])];
+    const words = [...(paper()?.querySelectorAll("p span:not(:empty)") ?? [])];
     return words.map((word) => word.getBoundingClientRect().left > middle);
   };
   await expect.poll(sides).toEqual([true, true, false, false]);
@@ -568,35 +568,79 @@ test("clauses have the numbers that Word gives them, also where a page ends with
         .replace(/docx-num-\d-\d /g, ""),
     );
   await expect.poll(numbers).toEqual(["1 0", "1", "2", "4", "5", "6 0", "0", "6 1 0", "6", "7 1 1"]);
-  for (const line of paper()?.querySelectorAll("p[class*=num]") ?? []) {
-    expect(getComputedStyle(line, "::before").content).toContain("counter");
+  for (const mark of paper()?.querySelectorAll("p[class*=num] > :first-child") ?? []) {
+    expect(getComputedStyle(mark, "::before").content).toContain("counter");
   }
   const pages = [...(paper()?.querySelectorAll("section") ?? [])];
   expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "ghijk"]);
 });
 
-test("a heading's number has its letters, and the texts of a centred table keep their side", async () => {
+test("a number has the letters of its paragraph's mark, and the texts of a centred table keep their side", async () => {
+  const numbered = (mark: string) =>
+    `<w:p><w:pPr><w:pStyle w:val="1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>${mark}</w:pPr><w:r><w:t>引言</w:t></w:r></w:p>`;
+  const centre = '<w:jc w:val="center"/>';
   show(
     "plan.docx",
     wordDocument(
-      `<w:p><w:pPr><w:pStyle w:val="1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>引言</w:t></w:r></w:p>
-      <w:tbl><w:tr><w:trPr><w:jc w:val="center"/></w:trPr><w:tc><w:p><w:r><w:t>a</w:t></w:r></w:p></w:tc></w:tr></w:tbl>`,
+      `${numbered("")}${numbered('<w:rPr><w:sz w:val="30"/></w:rPr>')}<w:tbl><w:tblPr><w:tblStyle w:val="t"/></w:tblPr>
+      <w:tr><w:tblPrEx>${centre}</w:tblPrEx><w:trPr>${centre}</w:trPr><w:tc><w:p><w:r><w:t>a</w:t></w:r></w:p></w:tc></w:tr></w:tbl>`,
       {
         "word/_rels/document.xml.rels": relations({
           n: ["numbering", "numbering.xml"],
           s: ["styles", "styles.xml"],
         }),
         "word/numbering.xml": `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:lvlText w:val="%1"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
-        "word/styles.xml": `<w:styles ${WORD}><w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/><w:rPr><w:sz w:val="60"/></w:rPr></w:style></w:styles>`,
+        "word/styles.xml": `<w:styles ${WORD}><w:docDefaults><w:rPrDefault><w:rPr><w:b/></w:rPr></w:rPrDefault></w:docDefaults>
+          <w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/><w:rPr><w:sz w:val="60"/></w:rPr></w:style>
+          <w:style w:type="table" w:styleId="t"><w:name w:val="t"/><w:tblPr>${centre}</w:tblPr></w:style></w:styles>`,
       },
     ),
   );
-  const styleOf = (selector: string, part?: string) => {
-    const element = paper()?.querySelector(selector);
-    return element ? getComputedStyle(element, part) : undefined;
-  };
-  await expect.poll(() => styleOf("p", "::before")?.fontSize).toBe("40px");
-  expect(styleOf("td p")?.textAlign).toBe("start");
+  const numbers = () =>
+    [...(paper()?.querySelectorAll("p > :first-child") ?? [])].map((mark) => {
+      const { content, fontSize, fontWeight } = getComputedStyle(mark, "::before");
+      return content.includes("counter") && `${fontSize} ${fontWeight}`;
+    });
+  await expect.poll(numbers).toEqual(["40px 700", "20px 700", false]);
+  const cell = paper()?.querySelector("td p");
+  expect(cell && getComputedStyle(cell).textAlign).toBe("start");
+});
+
+test("seals and letterheads in a header or footer lie behind the text, and make no room for themselves", async () => {
+  const spaces = ["a", "pic", "v", "wp"].map((prefix) => `xmlns:${prefix}="${prefix}"`).join(" ");
+  const side = 2_540_000; // 200 points
+  const place = (axis: string) =>
+    `<wp:position${axis} relativeFrom="page"><wp:posOffset>0</wp:posOffset></wp:position${axis}>`;
+  const picture = `<w:drawing><wp:anchor behindDoc="1">${place("H")}${place("V")}<wp:extent cx="${side}" cy="${side}"/><wp:wrapNone/>
+    <a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="i"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:anchor></w:drawing>`;
+  const old = `<w:pict><v:shape style="position:absolute;left:0;width:200pt;height:200pt;z-index:-2516;mso-position-horizontal:right"><v:imagedata r:id="i"/></v:shape></w:pict>`;
+  const words = "<w:r><w:t>Words</w:t></w:r>";
+  const margin = (name: string, drawing: string) =>
+    `<w:${name} ${WORD} ${spaces}><w:p>${words}<w:r>${drawing}</w:r></w:p></w:${name}>`;
+  show(
+    "letter.docx",
+    wordDocument(
+      `<w:p>${words}</w:p><w:sectPr><w:headerReference w:type="default" r:id="h"/><w:footerReference w:type="default" r:id="f"/>
+      <w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1440" w:right="1440" w:bottom="1440" w:left="1440" w:header="720" w:footer="720"/></w:sectPr>`,
+      {
+        "word/_rels/document.xml.rels": relations({ h: ["header", "header.xml"], f: ["footer", "footer.xml"] }),
+        "word/header.xml": margin("hdr", old),
+        "word/footer.xml": margin("ftr", picture),
+      },
+    ),
+  );
+  await expect.poll(() => paper()?.querySelectorAll("svg").length).toBe(2);
+  const page = paper()?.querySelector("section")?.getBoundingClientRect() ?? new DOMRect();
+  const [seal, letterhead] = [...(paper()?.querySelectorAll("svg") ?? [])].map((each) => each.getBoundingClientRect());
+  expect(seal?.right).toBeCloseTo(page.right, 0);
+  expect([letterhead?.left, letterhead?.top]).toEqual([page.left, page.top]);
+  const at = (x: number, y: number) => paper()?.elementFromPoint(x, y)?.localName;
+  expect(at(page.left + 5, page.top + 5)).toBe("image");
+  const lines = [...(paper()?.querySelectorAll("header p, article p") ?? [])].map((line) =>
+    line.getBoundingClientRect(),
+  );
+  expect(lines.map(({ left, top }) => at(left + 5, top + 5))).toEqual(["span", "span"]);
+  expect(lines[1]?.top).toBeCloseTo(page.top + (page.width * 1440) / 11906, 0);
 });
 
 test("each page of a Word file has its own number, unless the file begins to count anew", async () => {

@@ -1,4 +1,5 @@
 import { strFromU8, strToU8, unzip, zipSync } from "fflate";
+import { layBehind, placeBehind } from "./behindText";
 import { countsPlainly, markPageNumbers } from "./pageNumbers";
 import { isContent, turnPages } from "./pageTurns";
 import { commonSign } from "./signs";
@@ -58,6 +59,7 @@ function plainForm(element: Element): readonly Node[] | undefined {
     }
     case "drawing":
     case "pict": {
+      if (layBehind(element)) return [];
       const hasText = liftTextBoxes(element);
       return hasText && all(element, "blip").length + all(element, "imagedata").length === 0 ? [] : undefined;
     }
@@ -77,8 +79,8 @@ function plainForm(element: Element): readonly Node[] | undefined {
       return all(source ?? undefined, "lvl").map((level) => level.cloneNode(true));
     }
     case "jc":
-      // Where the row stands. The renderer would align its texts so.
-      return parentElement?.localName === "trPr" ? [] : undefined;
+      // Where a table or row stands. The renderer would align its texts so.
+      return element.matches("trPr > *, tblPrEx > *, style tblPr > *") ? [] : undefined;
     case "cr":
       return [make(element, "br")];
     case "ptab":
@@ -152,6 +154,13 @@ function complete(element: Element): void {
     element.append(make(element, `${localName}Pr`));
   if ((localName === "nary" || localName === "rad") && !child(element, "e")) element.append(make(element, "e"));
   if (localName === "pic" && !(child(child(element, "blipFill"), "blip") && child(element, "spPr"))) element.remove();
+  if (localName === "shape") placeBehind(element);
+  // A paragraph's number stands in the first run, with the letters of the paragraph's mark but for its underline.
+  if (localName === "pPr" && element.parentElement?.localName === "p") {
+    const letters = child(element, "rPr");
+    child(letters, "u")?.remove();
+    element.after(make(element, "r", letters ?? ""));
+  }
   if (localName === "lvlText") {
     const font = prefixedAttribute(all(element.parentElement ?? undefined, "rFonts")[0], "ascii")?.value ?? "";
     const text = prefixedAttribute(element, "val");

@@ -166,8 +166,14 @@ test("what is prepared for a commit waits while the review is closed", async () 
 });
 
 test("an unticked file stays unticked when a hook puts it away while it runs", async () => {
-  world.engine.answer({ post: "/experimental/git/commit", reply: { hash: "abc123" }, delayMs: 2_000 });
-  render({ requests: [open("diff")] });
+  let endCommit = nothing;
+  const answer = new Promise<{ hash: string }>((resolve) => {
+    endCommit = () => resolve({ hash: "abc123" });
+  });
+  vi.spyOn(world.runtime.api, "gitCommit").mockReturnValue(answer);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const requests = [open("diff")];
+  render({ requests });
   await press("Show files");
   await press("Select or deselect file b.ts");
   type('[data-testid="commit-message"]', "Without b");
@@ -175,24 +181,33 @@ test("an unticked file stays unticked when a hook puts it away while it runs", a
   find('[data-testid="commit"]')?.click();
   await tell([entry("a.ts"), entry("c.ts")]);
   await expect.poll(() => button("Select or deselect file b.ts")).toBeNull();
+  // The user looks elsewhere meanwhile.
+  render({ requests, active: false });
+  await expect.poll(() => find('[data-testid="commit"]')).toBeNull();
+  render({ requests });
+  await expect.poll(() => find('[data-testid="commit"]')).not.toBeNull();
   const later = Date.now() + 100_000;
   vi.spyOn(Date, "now").mockReturnValue(later);
-  onTestFinished(() => void vi.restoreAllMocks());
   status = [entry("b.ts")];
+  endCommit();
   await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("false");
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
 });
 
 test("a file that was unticked and then committed elsewhere is ticked when it changes anew", async () => {
-  render({ requests: [open("diff")] });
+  const requests = [open("diff")];
+  render({ requests });
   await press("Show files");
   await press("Select or deselect file b.ts");
+  // Also while the review is closed.
+  render({ requests, active: false });
+  await expect.poll(() => find('[data-testid="commit"]')).toBeNull();
   await tell([entry("a.ts"), entry("c.ts")]);
-  await expect.poll(() => button("Select or deselect file b.ts")).toBeNull();
   const later = Date.now() + 100_000;
   vi.spyOn(Date, "now").mockReturnValue(later);
   onTestFinished(() => void vi.restoreAllMocks());
   await tell([entry("a.ts"), entry("b.ts"), entry("c.ts")]);
+  render({ requests });
   await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("true");
 });
 
@@ -227,7 +242,8 @@ test("nothing is committed when all that was ticked is gone before the commit be
   await expect.poll(() => sent("/file/status").length).toBeGreaterThan(reads);
   find('[data-testid="commit"]')?.click();
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
-  await expect.poll(() => find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Only a");
+  await expect.poll(() => find(".review-notice")?.textContent).toBe("The ticked files have no changes any more");
+  expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Only a");
   expect(sent("/experimental/git/commit")).toEqual([]);
 });
 

@@ -70,12 +70,11 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const reviewDirectory = useReviewDirectory(directory);
   const files = useUncommittedFiles(directory);
   const branch = useRuntimeSelector((state) => state.instances[directory]?.vcs?.branch, [directory]);
-  const [busy, setBusy] = useState<"commit" | "discard">();
-  // Hooks may put unticked files away for as long as a commit takes.
-  const { tickedOf, toggle } = useCommitSelection(reviewDirectory, busy || files === NO_FILES ? undefined : files);
+  const { tickedOf, toggle, duringCommit } = useCommitSelection(reviewDirectory);
   const checked = new Set(tickedOf(files));
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
   const { message, setMessage, giveBack } = useCommitMessage(directory);
+  const [busy, setBusy] = useState<"commit" | "discard">();
   const [notice, setNotice] = useState<ReviewNotice>();
 
   const text = message.trim();
@@ -112,12 +111,10 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         await instance?.editsListed;
         const listed = listFiles(instance);
         const paths = tickedOf(listed.length > 0 ? listed : files);
-        if (paths.length === 0) {
-          // Some engines would take no names for all that is staged.
-          giveBack(message);
-          return undefined;
-        }
-        const { hash } = await runtime.api.gitCommit(reviewDirectory, text, paths);
+        // Some engines would take no names for all that is staged.
+        if (paths.length === 0)
+          throw new Error(inLanguage("勾选的文件已没有改动", "The ticked files have no changes any more"));
+        const { hash } = await duringCommit(runtime.api.gitCommit(reviewDirectory, text, paths));
         return `${translate("git.committed")} ${hash}`;
       } catch (error) {
         giveBack(message);

@@ -236,7 +236,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     if (isOpen()) socket.send(text);
     else if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
   });
-  // Clicks and the wheel, as programs on older systems ask for them. Beyond column 95 such a report isn't text.
+  // Clicks and the wheel, as programs on older systems ask for them. Beyond row or column 95 such a report isn't text.
   const mouse = terminal.onBinary((report) => {
     if (isOpen() && /^[\0-\u007f]*$/.test(report)) socket.send(report);
   });

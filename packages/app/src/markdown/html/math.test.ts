@@ -24,7 +24,7 @@ test.each([
   ["若 $ AB = AC $，则", "AB = AC"],
   ["走了 $ 10 km $ 后", "10 km"],
   ["定义域为 $[-2, 0) \\cup (0, 2]$。", "[-2, 0) \\cup (0, 2]"],
-  ["| Input ($/1M tokens) | Output ($/1M tokens) | Total ($) |", undefined],
+  ["| Input ($/1M tokens [cached]) | Output ($/1M tokens) | Total ($) |", undefined],
   ["| 单价（$） | 总价（$） | Revenue in $ | Cost in $ |", undefined],
   ["| 5 $ | 6 $ |", undefined],
   ["It costs $ 5 and $ 6 a day", undefined],

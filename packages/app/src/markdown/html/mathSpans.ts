@@ -31,8 +31,8 @@ const isSpace = (character: string) => /^\s$/.test(character);
 /** "$n$th" and "$x$s" go on behind the formula; "$HOME/$PATH" and "$5-$10" have none. */
 const GOES_ON = /^(?!(?:st|nd|rd|ths?|e?s)(?!\w))\w/;
 const LONGEST_ENDING = 4;
-/** Between two units, as in "Price ($) | Total ($)" and "($/h) to ($/h)". */
-const BETWEEN_BRACKETS = /^[^(（[]*[)）].*[(（][^)）]*$/;
+/** Between two units, as in "Price ($) | Total ($)" and "($/h) to ($/h)". "[-2, 0) \cup (0, 2]" is a formula. */
+const BETWEEN_BRACKETS = /^[^(（]*[)）].*[(（][^)）\]］]*$/;
 /**
  * The same with blanks around the signs: "Revenue in $ | Cost in $", "$ 5 and $ 6", "5 $ and 6 $". "$ AB = AC $" and
  * "$ 10 km $" are formulas.

@@ -21,6 +21,7 @@ function createListedInstance(
   overview: OverviewMetadata | undefined,
 ): EngineInstance {
   return Object.assign(createEngineInstance(), {
+    hydration: "ready",
     sessions,
     statuses: overview?.statuses ?? {},
     permissions: bySession(overview?.permissions),
@@ -54,7 +55,7 @@ export function mergeCatalogWithSummaries(
     const hydrationError = loader.errors.includes(directory) ? translate("session.loadFailed") : summary.hydrationError;
     if (known.length === 0 && !isLoaded(directory)) return { ...summary, hydration, hydrationError };
     const instance = createListedInstance(known, overview.get(directory));
-    const { rows, tab } = summarizeSessions(runtime, instance, directory, true);
+    const { rows, tab } = summarizeSessions(runtime, instance, directory);
     return {
       directory,
       hydration,

@@ -251,7 +251,6 @@ export function summarizeSessions(
   runtime: EngineRuntime | undefined,
   instance: EngineInstance | undefined,
   directory: string,
-  isComplete: boolean = instance?.hydration === "ready",
 ): { readonly rows: readonly SessionSummary[]; readonly tab: WorkspaceTabState } {
   const attention = runtime && getAttentionStore(runtime);
   const unopened = unopenedTabState(attention?.unreadOutcomes(directory) ?? []);
@@ -262,7 +261,7 @@ export function summarizeSessions(
   const tab = workspaceTabState(instance, directory, runtime && workOf, attention && isUnread);
   return {
     rows: roots.map((session) => summarizeSession({ instance, session, directory, ...workOf(session.id) })),
-    tab: isComplete ? tab : joinTabStates(tab, unopened),
+    tab: instance.hydration === "ready" ? tab : joinTabStates(tab, unopened),
   };
 }
 
