@@ -217,7 +217,8 @@ describe("what waits for an answer", { sequential: true }, () => {
   });
 
   test("a closed group tells that its subagent waits for the user", async () => {
-    await play("hand it over", [{ task: [COMMAND], description: "Clean the harbour" }]);
+    const read = { tool: "read", input: { filePath: "README.md" } };
+    await play("hand it over", [read, { task: [COMMAND], description: "Clean the harbour" }]);
     await cards().waitFor();
     const waiting = page.locator("[data-activity-status=waiting-approval]", { hasText: "等待授权" });
     await waiting.first().waitFor();
@@ -313,8 +314,10 @@ describe("what waits for an answer", { sequential: true }, () => {
     await card.getByRole("button", { name: "允许一次" }).click();
     await command.filter({ hasText: "命令未通过 · 退出码 3 · exit 3" }).waitFor();
     await result.filter({ hasText: "没有输出" }).waitFor();
-    // A further tool call joins this one in a group, and the result stays visible.
-    await page.getByTestId("unified-routine-activity-toggle").last().waitFor();
+    // The next call stands below: nothing comes above the opened one or hides it.
+    const { y } = (await command.boundingBox()) ?? {};
+    await page.getByTestId("routine-tool-row").last().waitFor();
     await result.filter({ hasText: "没有输出" }).waitFor();
+    expect(await command.boundingBox()).toMatchObject({ y });
   });
 });

@@ -142,16 +142,17 @@ function Steps({ parts, active = false }: { readonly parts: readonly ToolPart[];
   const scope = { directory: DIRECTORY, sessionID: "ses_1", turnID: "msg_u", active };
   const renderItem = (item: ActivityItem): ReactNode =>
     item.kind === "routine" ? (
-      <RoutineActivityGroup
-        key={item.id}
-        id={item.id}
-        views={item.views}
-        inline
-        inspectable
-        onWorkspacePreview={preview}
-        waitingToolReferences={WAITING}
-        {...scope}
-      />
+      <ActivityContentRow key={item.id} status="completed" headerMode="delegated">
+        <RoutineActivityGroup
+          id={item.id}
+          views={item.views}
+          inline
+          inspectable
+          onWorkspacePreview={preview}
+          waitingToolReferences={WAITING}
+          {...scope}
+        />
+      </ActivityContentRow>
     ) : (
       viewsOfItem(item).map((view) => (
         <ActivityContentRow key={view.id} status="completed" headerMode="delegated">

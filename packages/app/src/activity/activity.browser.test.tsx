@@ -13,6 +13,7 @@ import { sessionToolCallKey } from "../util/ids";
 import { type ActivityItem, buildActivityItems } from "./model/items";
 import { ActivityHistoryViewport } from "./rows/ActivityHistoryViewport";
 import { ContinuousTurnActivity } from "./rows/ContinuousTurnActivity";
+import { AssistantPartView } from "./tools/AssistantPart";
 import { BatchedProcessItems, RoutineActivityGroup } from "./tools/RoutineGroup";
 
 function mount() {
@@ -117,18 +118,24 @@ test("of a turn's steps only those render again that show something new", () => 
   expect(drawn).toHaveLength(3);
 });
 
+const gauge = { filePath: "/work/gauge.ts" };
+const cutOff = { status: "error", error: "Tool execution aborted" };
+
 test.each([
-  ["went wrong", { error: "404" }, "Failed: Visit webpage https://tides.example"],
-  [
-    "was cut off",
-    { status: "error", error: "Tool execution aborted" },
-    "interrupted; execution result is unconfirmed · https://tides.example",
-  ],
-])("a single call that %s says what it was about", async (_, state, title) => {
+  ["a read", "read", [{ input: gauge }], "Read gauge.ts"],
+  ["a failure", "webfetch", [{ input: { url: "https://tides.example" }, error: "404" }], "Failed: Visit webpage"],
+  ["a call that was cut off", "read", [{ input: gauge, ...cutOff }], "unconfirmed · /work/gauge.ts"],
+  ["a task", "task", [{ input: { description: "Survey the coast" } }], "Delegate Survey the coast"],
+  ["reads of one file", "read", [{ input: gauge }, { input: { filePath: "gauge.ts" } }], "Read gauge.ts"],
+  ["clicks", "ostrel_browser_click", [{}, {}], "Completed 2 browser operations"],
+])("beside a thought, the line tells of %s", async (_, tool, states, name) => {
   const { show } = mount();
-  const visit = toolPart("webfetch", { input: { url: "https://tides.example" }, ...state });
-  show(<RoutineActivityGroup id="steps" batch views={groupPartsForDisplay([visit], "/work")} directory="/work" />);
-  await expect.element(page.getByRole("button", { name: title })).toBeVisible();
+  const time = { start: 1, end: 2 };
+  const thought = { ...textPart("Which gauge?"), type: "reasoning", time } as const;
+  const calls = states.map((state, id) => toolPart(tool, state, { id: `${id}` }));
+  const views = groupPartsForDisplay([thought, ...calls], "/work");
+  show(<RoutineActivityGroup id="steps" batch views={views} directory="/work" />);
+  await expect.element(page.getByRole("button", { name })).toBeVisible();
 });
 
 test.each([
@@ -187,8 +194,9 @@ test("over a list that has no need to scroll, the wheel moves the conversation",
 test("a closed group opens when one of its tasks is to be shown", async () => {
   const { show } = mount();
   const launch = toolPart("task", { input: { background: true }, metadata: { taskId: "task_1" } });
+  const views = groupPartsForDisplay([toolPart("skill", {}, { id: "a" }), launch], "/work");
   show(
-    <RoutineActivityGroup id="steps" batch views={groupPartsForDisplay([launch], "/work")} directory="/work">
+    <RoutineActivityGroup id="steps" batch views={views} directory="/work">
       <li>Survey the gauges</li>
     </RoutineActivityGroup>,
   );
@@ -202,17 +210,31 @@ test("a closed group opens when one of its tasks is to be shown", async () => {
   await expect.element(card).not.toBeInTheDocument();
 });
 
-test("no line stands above a group's only call, unless that says more or the call shows a picture", () => {
+test("an edit keeps its row and the row its height, from the first letter to a failure, which a press explains", async () => {
   const { place, show } = mount();
-  const hasLine = (...call: Parameters<typeof toolPart>) => {
-    const views = groupPartsForDisplay([toolPart(...call)], "/work");
-    flushSync(() => show(<RoutineActivityGroup id="steps" batch views={views} directory="/work" />));
-    return place.querySelector('[data-testid="unified-routine-activity-toggle"]') !== null;
+  const edit = (state: object) => {
+    const views = groupPartsForDisplay([toolPart("edit", state)], "/work");
+    flushSync(() =>
+      show(
+        <ContinuousTurnActivity completed={false}>
+          <RoutineActivityGroup id="steps" batch views={views} directory="/work">
+            {views.map((view) => (
+              <AssistantPartView key={view.id} view={view} directory="/work" compactMutation />
+            ))}
+          </RoutineActivityGroup>
+        </ContinuousTurnActivity>,
+      ),
+    );
+    return { text: place.textContent, height: place.offsetHeight };
   };
-  expect(hasLine("read", { input: { filePath: "/work/a.ts" } })).toBe(false);
-  expect(hasLine("read", { input: { filePath: "/work/a.png" } })).toBe(true);
-  expect(hasLine("write", { status: "pending", input: {} })).toBe(true);
-  expect(hasLine("write", { input: { filePath: "/work/a.ts", content: "let a;" } })).toBe(false);
+  const input = { ...gauge, oldString: "a", newString: "b" };
+  const { text, height } = edit({ status: "pending" });
+  expect(text).toContain("Edit files");
+  expect(edit({ status: "running", input })).toEqual({ text: expect.stringContaining("gauge.ts"), height });
+  const failed = edit({ status: "error", input, error: "No such text" });
+  expect(failed).toEqual({ text: expect.stringContaining("Failed: Edit gauge.ts"), height });
+  await page.getByRole("button", { name: "gauge.ts" }).click();
+  await expect.element(page.getByText("No such text")).toBeVisible();
 });
 
 test("a command in the background leads to its task", async () => {

@@ -243,17 +243,20 @@ test("a reply that ends while the page is under way shows as ended", async () =>
   expect(instance.messages[id]?.map((info) => ({ info, parts: instance.parts[info.id] }))).toEqual(fresh);
 });
 
-test("pictures that a page leaves out for their size stay when the conversation is loaded again", async () => {
+test("pictures and outputs that a page leaves out for their size stay when the conversation is loaded again", async () => {
   const { actions, instance, id } = await openSession();
   const messageID = createMessageID(Date.now());
   const url = `data:image/jpeg;base64,${"A".repeat(4_000_000)}`;
   const parts = ["a.jpg", "b.jpg"].map((filename) => ({ type: "file" as const, mime: "image/jpeg", filename, url }));
+  await engine.steps([{ tool: "bash", input: { command: "make" }, output: "A".repeat(8_000_000) }], id);
   await actions.sendPrompt(directory, id, { messageID, parts });
   await expect.poll(() => instance.messages[id]?.at(-1)?.finish).toBe("stop");
-  const sent = [...(instance.parts[messageID] ?? [])];
+  const sizes = () =>
+    instance.messages[id]?.flatMap((message) => instance.parts[message.id]?.map((part) => JSON.stringify(part).length));
+  const sent = sizes();
   await actions.hydrateSession(directory, id);
-  expect(sent).toHaveLength(2);
-  expect(instance.parts[messageID]).toEqual(sent);
+  expect(sent).toHaveLength(4);
+  expect(sizes()).toEqual(sent);
   expect(getHistoryWindowState(directory, id).deferred).toEqual([]);
 });
 

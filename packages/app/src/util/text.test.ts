@@ -16,11 +16,26 @@ test.each([
 test("the last line worth showing", () => {
   expect(lastMeaningfulLine("first\n **Look** here \n<!-- note -->\n\n")).toBe("Look here");
   expect(lastMeaningfulLine("<!-- a -->")).toBe("");
-  expect(lastMeaningfulLine("x".repeat(2000))).toHaveLength(240);
-  const parser = "I read the parser. ".repeat(20);
-  expect(lastMeaningfulLine(`${parser}Now v1.2 needs a look at its rows`)).toBe("Now v1.2 needs a look at its rows");
-  expect(lastMeaningfulLine(`${parser}It has the fault. Let's do that:`)).toBe("It has the fault. Let's do that:");
-  expect(lastMeaningfulLine(`${"先看解析器。".repeat(20)}再改索引，然后运行测试`)).toBe("再改索引，然后运行测试");
+  expect(lastMeaningfulLine("Look here:\n```ts\ngo();\n}\n```")).toBe("go();");
+});
+
+test.each([
+  [
+    `I read v1.2, e.g. its rows. He said "It is done." Then it goes ${"on and ".repeat(200)}on.\nLet me check.`,
+    ["I read v1.2", 'He said "It', "Then it goe", "Let me chec"],
+  ],
+  [
+    "先看解析器怎样读取每一行，用户说“有的行会出现两次。”好。然后我再去改索引，并且运行所有的测试。",
+    ["先看解析器怎样读取每一", "好。然后我再去改索引，"],
+  ],
+])("the words of a growing thought stay in their place until the next sentence", (thought, beginnings) => {
+  const shown: string[] = [];
+  for (let end = 1; end <= thought.length; end += 1) {
+    const line = lastMeaningfulLine(thought.slice(0, end));
+    if (line.startsWith(shown.at(-1) ?? "")) shown.pop();
+    shown.push(line);
+  }
+  expect(shown.map((line) => line.slice(0, 11))).toEqual(beginnings);
 });
 
 test.each([

@@ -9,27 +9,30 @@ export function stripAnsi(text: string): string {
   return text.replace(TERMINAL_CODE, "").replace(/\r+\n?/g, "\n");
 }
 
-const TAIL_CHARS = 1024;
+const TAIL_CHARS = 10_000;
 const LINE_CHARS = 240;
-/** What fits into a row. */
-const ROW_CHARS = 100;
+/** A shorter sentence, such as "Let me check.", tells little alone, and a new one begins as "L". */
+const SENTENCE_CHARS = 20;
 
-/** Ends a sentence, unless almost nothing follows: "Let's do that:" tells little, and a new sentence begins as "L". */
-const SENTENCE_END = /(?<=[.!?])\s+(?=.{30})|(?<=[。！？])(?=[^。！？].{9})/;
+const sentences = once(() => new Intl.Segmenter(undefined, { granularity: "sentence" }));
 
 /**
- * The last line of a text that is worth showing, without its bold marks; empty when there is none. Of a long one only
- * the last sentence: in a thought that still grows, words that move with each new letter can't be read.
+ * The last sentence of a text's last line that says something, without its bold marks; empty when there is none. Short
+ * sentences stand with those around them. A row cuts off what doesn't fit, so the words of a thought that still grows
+ * stay in their place until the next sentence.
  */
 export function lastMeaningfulLine(text: string): string {
   const last = text
     .slice(-TAIL_CHARS)
     .split(/\r\n|\r|\n/)
     .map((each) => each.trim())
-    .findLast((each) => each !== "" && !/^<!--.*-->$/.test(each));
+    .findLast((each) => /[\p{L}\p{N}]/u.test(each) && !/^<!--.*-->$/.test(each));
   const line = (last ?? "").replaceAll("**", "");
-  const sentence = line.length > ROW_CHARS ? line.split(SENTENCE_END).at(-1) : line;
-  return (sentence ?? "").slice(-LINE_CHARS);
+  let start = 0;
+  for (const { index } of sentences().segment(line)) {
+    if (index - start >= SENTENCE_CHARS && line.length - index >= SENTENCE_CHARS) start = index;
+  }
+  return line.slice(start, start + LINE_CHARS);
 }
 
 /** "950ms", "5s", "2m 0s": the same in every language. */

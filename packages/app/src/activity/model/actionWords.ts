@@ -25,6 +25,11 @@ export function routinePresentationText(presentation: RoutineRowPresentation): s
   return lead + [prefix, target].filter(Boolean).join(" ") + suffix;
 }
 
+/** Without the words that are for screen readers only. */
+export function shownRowText(presentation: RoutineRowPresentation): string {
+  return routinePresentationText({ ...presentation, lead: undefined });
+}
+
 const ACTION_STATUS_KEYS: Partial<Record<string, MessageKey>> = {
   running: "conversation.actionRunning",
   pending: "conversation.actionPending",

@@ -13,13 +13,12 @@ import {
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, effectiveToolStatus, resolveToolStatus } from "../../thread/models/toolStatus";
 import { stripDirectoryPrefix } from "../../util/paths";
-import { actionWords, type RoutineRowPresentation, routinePresentationText } from "./actionWords";
+import { actionWords, type RoutineRowPresentation } from "./actionWords";
 import { commandRowPresentation } from "./commandRow";
 import { isWaitingToolPart } from "./items";
 import { backgroundOutputReadTitle } from "./outputCoverage";
-import { type ActivityStatus, foldActivityStatus, isLiveActivityStatus, settleLiveStatus } from "./status";
+import { type ActivityStatus, foldActivityStatus, settleLiveStatus } from "./status";
 import {
-  activeToolActionLabel,
   COMMAND_TOOLS,
   CONNECTED_PHRASE,
   connectionTargetOf,
@@ -177,55 +176,44 @@ function commandTarget(part: ToolPart): string | undefined {
   return command === undefined ? undefined : promptedCommand(command);
 }
 
-// What goes on now
+// The calls of a group
 
-export interface ActiveRoutineCall {
+export interface RoutineCall {
   readonly status: ActivityStatus;
-  readonly title: string;
+  /** What its own row says. */
+  readonly row: RoutineRowPresentation;
 }
 
-/** Newest first. */
-export function activeRoutineCalls(
+export function routineCalls(
   views: readonly ThreadPartItem[],
   directory: string,
   live: boolean,
   waiting?: ReadonlySet<string>,
-): readonly ActiveRoutineCall[] {
-  const calls = views.flatMap((view): ActiveRoutineCall[] => {
+): readonly RoutineCall[] {
+  return views.flatMap((view): RoutineCall[] => {
     if (view.type === "terminal-activity") {
       return view.items.map((item) => {
         const status = commandStatus(item, live, waiting);
         return {
           status,
-          get title() {
-            return routinePresentationText(commandRowPresentation(item, status));
+          get row() {
+            return commandRowPresentation(item, status);
           },
         };
       });
     }
-    const describe = (part: ToolPart, status: ActivityStatus, title?: string): ActiveRoutineCall => ({
+    const describe = (part: ToolPart, status: ActivityStatus, title?: string): RoutineCall => ({
       status,
-      get title() {
-        return routinePresentationText(routineRowPresentation(part, status, directory, title));
+      get row() {
+        return routineRowPresentation(part, status, directory, title);
       },
     });
     if (view.type === "explored") return view.parts.map((part) => describe(part, toolPartStatus(part, live, waiting)));
     if (view.type !== "tool") return [];
     const { part, view: toolView } = view;
-    if (toolView.kind === "task") {
-      const status = toolPartStatus(part, live, waiting);
-      return [
-        {
-          status,
-          get title() {
-            return activeToolActionLabel(part.tool, status, part, toolView);
-          },
-        },
-      ];
-    }
+    if (toolView.kind === "task") return [describe(part, toolPartStatus(part, live, waiting))];
     if (toolView.kind !== "tool") return [];
     const status = isWaitingToolPart(part, waiting) ? "waiting-approval" : plainToolStatus(part, toolView.status, live);
     return [describe(part, status, toolView.title)];
   });
-  return calls.filter(({ status }) => isLiveActivityStatus(status) || status === "waiting-approval").toReversed();
 }

@@ -90,7 +90,8 @@ function acceptedDiffPath(path: unknown): string | undefined {
   return typeof path === "string" && path.trim() !== "" && !path.includes("\0") ? path : undefined;
 }
 
-function resolveDiffPath(directory: string, path: string): string {
+/** One spelling for each file: relative to the workspace where it lies in it. */
+export function resolveDiffPath(directory: string, path: string): string {
   return workspaceRelativePath(directory, path) ?? normalizeChangedFilePath(path, directory);
 }
 

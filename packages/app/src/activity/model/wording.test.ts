@@ -19,7 +19,8 @@ const call = (tool: string, state: object = {}) => {
   ids += 1;
   return toolPart(tool, state, { id: `prt_${ids}`, callID: `call_${ids}` });
 };
-const summaryOf = (...parts: readonly ToolPart[]) => summarizeToolActivity(collectToolActivity(viewsOf(...parts)));
+const summaryOf = (...parts: readonly ToolPart[]) =>
+  summarizeToolActivity(collectToolActivity(viewsOf(...parts), "/w"));
 
 test("counts read as a sentence in both languages", () => {
   const reads = [call("read"), call("read")];
@@ -31,11 +32,21 @@ test("counts read as a sentence in both languages", () => {
   speakEnglish();
   expect(summaryOf(call("read"), ...reads, failed)).toBe("Read 3 files, 1 failed");
   expect(summaryOf(failed)).toBe("1 failed");
-  const again = { input: { filePath: "/w/a.ts", oldString: "a", newString: "b" } };
-  expect(summaryOf(call("edit", again), call("edit", again))).toBe("Edit 1 file");
   expect(summaryOf(call("skill"), call("read"), call("websearch"))).toBe(
     "Loaded 1 skill and read 1 file and searched the web",
   );
+});
+
+test("a file counts once, however often and by whatever name it is read or changed", () => {
+  speakEnglish();
+  const read = (filePath: string, offset = 0) => call("read", { title: "read", input: { filePath, offset } });
+  expect(summaryOf(read("/w/a.ts"), read("/w/a.ts", 200), read("a.ts"), read("/etc/a.ts"))).toBe("Read 2 files");
+  const edit = call("edit", { title: "edit", input: { filePath: "/w/a.ts", oldString: "a", newString: "b" } });
+  const patchText = "*** Update File: a.ts\n-a\n+b\n*** Add File: b.ts\n+b\n";
+  expect(summaryOf(edit, call("apply_patch", { input: { patchText } }))).toBe("Edit 2 files");
+  // Three or more in one message stand together.
+  const [explored] = groupPartsForDisplay([read("a.ts"), read("/w/a.ts"), read("b.ts")]);
+  expect(explored && summarizeToolActivity(collectToolActivity([explored], "/w"))).toBe("Read 2 files");
 });
 
 test("the engine's English titles become actions", () => {

@@ -18,6 +18,7 @@ import {
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus, type ShownToolStatus } from "../../thread/models/toolStatus";
 import type { ToolView } from "../../thread/models/toolView";
+import { resolveDiffPath } from "./toolDiffs";
 
 /** A turn's calls in words: never a raw tool name where a verb and its target will do. */
 
@@ -409,13 +410,20 @@ export interface ToolActivityRecord {
   readonly files?: readonly string[];
 }
 
-function filesOfCall({ part, view }: ToolCall): readonly string[] {
-  if (view?.kind === "tool" && view.files.length > 0) return view.files.map(({ file }) => file);
+function filesOfCall({ part, view }: ToolCall, directory: string): readonly string[] {
   const { input } = toolFields(part);
-  return [firstFilledText(input["filePath"], input["path"]) ?? part.id];
+  const path = firstFilledText(input["filePath"], input["path"]);
+  // Only the text of a patch names files.
+  const changed = view?.kind === "tool" ? view.files : [];
+  const paths = path === undefined ? changed.map(({ file }) => file) : [path];
+  return paths.length > 0 ? paths.map((each) => resolveDiffPath(directory, each)) : [part.id];
 }
 
-export function collectToolActivity(views: readonly ThreadPartItem[], live = true): readonly ToolActivityRecord[] {
+export function collectToolActivity(
+  views: readonly ThreadPartItem[],
+  directory: string,
+  live = true,
+): readonly ToolActivityRecord[] {
   return views.flatMap((view) =>
     callsOfView(view).flatMap((call) => {
       const { tool, part, status: override } = call;
@@ -429,7 +437,7 @@ export function collectToolActivity(views: readonly ThreadPartItem[], live = tru
           tool: view.type === "terminal-activity" ? "bash" : tool,
           status,
           ...(interruption && { interruption }),
-          ...(countsFiles && { files: filesOfCall(call) }),
+          ...(countsFiles && { files: filesOfCall(call, directory) }),
         },
       ];
     }),

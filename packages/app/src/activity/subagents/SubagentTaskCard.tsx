@@ -10,7 +10,7 @@ import type { TaskToolView } from "../../thread/models/toolView";
 import { Disclosure } from "../../ui/Disclosure";
 import { isCriticalActivityStatus, isLiveActivityStatus } from "../model/status";
 import { ActivityPayload } from "../rows/ActivityRows";
-import { DisclosureBeforeToggleContext } from "../rows/contexts";
+import { DisclosureBeforeToggleContext, ManualDisclosureContext } from "../rows/contexts";
 import { ActivityMarker, ActivityRowTitle, classNames } from "../rows/RowParts";
 import {
   isLiveSubagentStatus,
@@ -106,11 +106,12 @@ function FullCard(props: SubagentTaskCardProps & FormProps) {
   const { identity, summary, launch, registered, childSessionID, descriptor } = task;
   const { status } = summary;
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
+  const isManual = useContext(ManualDisclosureContext);
   const [chosen, setChosen] = useState<boolean>();
   const id = useId();
   const card = useRef<HTMLDivElement>(null);
   const isFocused = useTaskFocus(card, launch?.taskId);
-  const isOpen = chosen ?? isCriticalActivityStatus(status);
+  const isOpen = chosen ?? (!isManual && isCriticalActivityStatus(status));
   const label = subagentStatusLabel(status);
   return (
     <div data-testid="tool-card">
@@ -247,7 +248,6 @@ function TaskDetail({ part, directory, renderPart, task }: SubagentTaskCardProps
                 live={childBusy && isLiveSubagentStatus(status)}
                 pollMs={subagentPollInterval(status, childBusy)}
                 permissionToolReferenceKeys={task.waitingKeys}
-                permissionFingerprint={task.permissionFingerprint}
                 status={status}
               />
             </section>

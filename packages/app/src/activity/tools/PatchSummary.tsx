@@ -8,9 +8,10 @@ import { actionStatusText } from "../model/actionWords";
 import { type ActivityStatus, activityStatusLabel, hasTakenEffect, isLiveActivityStatus } from "../model/status";
 import { PatchActivityIcon, toolIcon } from "../output/icons";
 import { ToolErrorView } from "../output/ToolOutput";
-import { ActivityPayload } from "../rows/ActivityRows";
+import { ActivityListRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
 import { ActivityMarker, ActivityRowTitle, classNames } from "../rows/RowParts";
 import { toolCallDiffRequest } from "./RoutineRows";
+import { RoutineRowTitle } from "./RoutineRowTitle";
 import "./ToolPart.css";
 
 export interface PatchSummaryProps {
@@ -28,13 +29,15 @@ export interface PatchSummaryProps {
 
 function fileListText(files: readonly string[], title: string | undefined): string {
   const [first] = files;
-  if (first === undefined) return title || translate("conversation.tool.files", { n: 0 });
+  // While an edit is being written, its file isn't known yet.
+  if (first === undefined) return title || translate("conversation.activity.editFiles");
   return files.length === 1 ? first : translate("conversation.tool.namedFiles", { name: first, n: files.length });
 }
 
-function patchActionText(status: ActivityStatus): string {
+function patchActionText(status: ActivityStatus, isPatch: boolean): string {
   const isUnclear = status === "warning" || status === "unknown";
-  return actionStatusText(isUnclear ? "interrupted" : status, translate("conversation.verb.patch"));
+  const verb = translate(isPatch ? "conversation.verb.patch" : "conversation.verb.edit");
+  return actionStatusText(isUnclear ? "interrupted" : status, verb);
 }
 
 export function sumFileChanges(files: readonly ToolFileDiff[]): { additions: number; deletions: number } {
@@ -52,7 +55,9 @@ export function PatchSummary(props: PatchSummaryProps) {
   const files = props.files.map(({ file }) => stripDirectoryPrefix(directory, file));
   const fileText = fileListText(files, props.title);
   const counts = hasTakenEffect(status) ? sumFileChanges(props.files) : undefined;
-  const action = patchActionText(status);
+  const isPatch = part.tool.trim().toLowerCase() === "apply_patch";
+  const icon = isPatch ? <PatchActivityIcon className="i" /> : toolIcon(part.tool);
+  const action = patchActionText(status, isPatch);
   const change = counts ? ` +${counts.additions} −${counts.deletions}` : "";
   const label = `${action} ${fileText}${change}, ${activityStatusLabel(status)}`;
   const request = toolCallDiffRequest({ ...props, part });
@@ -61,10 +66,9 @@ export function PatchSummary(props: PatchSummaryProps) {
     "data-turn-id": normalizeSafeID(props.turnID),
     "data-tool-part-id": normalizeSafeID(part.id),
   };
-  const isPatch = part.tool.trim().toLowerCase() === "apply_patch";
   const content = (
     <>
-      <ActivityMarker status={status} icon={isPatch ? <PatchActivityIcon className="i" /> : toolIcon(part.tool)} />
+      <ActivityMarker status={status} icon={icon} />
       <span className="sr">{action}</span>
       <ActivityRowTitle title={fileText} live={isLiveActivityStatus(status)} />
       {counts && <DiffCounts {...counts} className="activity-row-trailing" />}
@@ -79,7 +83,21 @@ export function PatchSummary(props: PatchSummaryProps) {
       data-testid="tool-card"
       {...marks}
     >
-      {request ? (
+      {error ? (
+        <ActivityTimeline variant="flat">
+          <ActivityListRow
+            status={status}
+            title={<RoutineRowTitle presentation={{ prefix: action, target: fileText }} />}
+            leadingIcon={icon}
+            toggleTestId="apply-patch-summary"
+            autoOpenPolicy="critical-only"
+          >
+            <ActivityPayload error={status === "error"}>
+              <ToolErrorView tool={part.tool} error={error} status={status} />
+            </ActivityPayload>
+          </ActivityListRow>
+        </ActivityTimeline>
+      ) : request ? (
         <button
           type="button"
           className="activity-row-header patch-summary-open"
@@ -101,11 +119,6 @@ export function PatchSummary(props: PatchSummaryProps) {
         >
           {content}
         </div>
-      )}
-      {error && (
-        <ActivityPayload error={status === "error"}>
-          <ToolErrorView tool={part.tool} error={error} status={status} />
-        </ActivityPayload>
       )}
     </div>
   );

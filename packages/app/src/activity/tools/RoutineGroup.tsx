@@ -1,5 +1,4 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
-import { stringOrEmpty } from "@ostrel/protocol/records";
 import { FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
 import { type ReactElement, type ReactNode, useContext, useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
@@ -8,11 +7,11 @@ import { onFocusBackgroundTask, peekFocusedBackgroundTask } from "../../state/pa
 import type { ExploredGroup, ThreadPartItem } from "../../thread/models/displayItems";
 import { toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
+import { readToolTargetPath } from "../../thread/models/references";
 import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
 import {
   type ActivityFamily,
   buildRoutineGroups,
-  EDIT_TOOL_NAMES,
   isBrowserTool,
   normalizeToolName,
 } from "../../thread/models/toolFamilies";
@@ -20,8 +19,8 @@ import { describeToolInterruption, resolveToolStatus } from "../../thread/models
 import { useLatest } from "../../ui/hooks";
 import { useKeyed } from "../../ui/useKeyed";
 import { resolveDocumentFileKind } from "../../util/fileKinds";
-import { routinePresentationText } from "../model/actionWords";
-import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
+import { shownRowText } from "../model/actionWords";
+import { isUnsuccessfulExit } from "../model/commandRow";
 import {
   type ActivityItem,
   batchProcessItems,
@@ -32,20 +31,9 @@ import {
   viewToolParts,
 } from "../model/items";
 import { combinedOutputCoverage } from "../model/outputCoverage";
-import {
-  activeRoutineCalls,
-  combinedViewsStatus,
-  routineRowPresentation,
-  routineViewStatus,
-} from "../model/routineRows";
+import { combinedViewsStatus, type RoutineCall, routineCalls, routineViewStatus } from "../model/routineRows";
 import { type ActivityStatus, activityStatusLabel, type DisclosurePolicy, isLiveActivityStatus } from "../model/status";
-import {
-  collectToolActivity,
-  describeFinishedEdits,
-  describeToolAction,
-  SEARCH_TOOLS,
-  summarizeToolActivity,
-} from "../model/wording";
+import { collectToolActivity, describeFinishedEdits, summarizeToolActivity } from "../model/wording";
 import { ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
@@ -120,41 +108,15 @@ function waitingTitle({ views, waitingToolReferences }: RoutineActivityGroupProp
   );
 }
 
-/** A single call that went wrong or was cut off is named; several are counted. */
-function failedCallTitle({ views, directory, active }: RoutineActivityGroupProps): string | undefined {
-  const [part, ...others] = flattenViewParts(views);
-  const status = part && resolveToolStatus(part, undefined, active);
-  if (!part || others.length > 0 || (status !== "error" && status !== "interrupted")) return undefined;
-  const command = views.flatMap((view) => (view.type === "terminal-activity" ? view.items : []))[0];
-  return routinePresentationText(
-    command ? commandRowPresentation(command, status) : routineRowPresentation(part, status, directory),
-  );
-}
-
-/** What no summary counts is named when it is alone: "Delegate Survey the coast". */
-function onlyCallTitle(views: readonly ThreadPartItem[]): string | undefined {
-  const [part, ...others] = flattenViewParts(views);
-  const call = views.find((view) => view.type === "tool");
-  if (!part || others.length > 0 || call?.type !== "tool" || resolveToolStatus(part) !== "completed") return undefined;
-  return redactKeyValueSecrets(describeToolAction(part.tool, part, call.view)) || undefined;
+/** Names a call that is alone, or what several did alike, such as reads of one file. Others are counted. */
+function commonTitle([first, ...others]: readonly RoutineCall[]): string | undefined {
+  const title = first && shownRowText(first.row);
+  return others.every(({ row }) => row.target && shownRowText(row) === title) ? title : undefined;
 }
 
 /** Its picture stands below it, and would go when the next call joins them behind one line. */
 function showsPicture(part: ToolPart): boolean {
-  const path = stringOrEmpty(toolFields(part).input["filePath"]);
-  return isBrowserTool(part.tool) || resolveDocumentFileKind(path) === "image";
-}
-
-/** Whether one row says all. Of a call that went wrong the line above does, in a few words. */
-function hasOneRow([view, ...others]: readonly ThreadPartItem[]): boolean {
-  if (!view || others.length > 0) return false;
-  if (view.type === "terminal-activity") return view.items.length === 1;
-  const [part, ...more] = viewToolParts(view);
-  const status = part && resolveToolStatus(part);
-  if (!part || more.length > 0 || status === "error" || status === "interrupted" || showsPicture(part)) return false;
-  if (view.type !== "tool" || view.view.kind !== "tool") return view.type === "explored";
-  // While an edit is being written, its row knows no file yet.
-  return view.view.files.length < 2 && (view.view.title !== undefined || !EDIT_TOOL_NAMES.has(part.tool));
+  return isBrowserTool(part.tool) || resolveDocumentFileKind(readToolTargetPath(part) ?? "") === "image";
 }
 
 interface GroupModel {
@@ -169,20 +131,21 @@ interface GroupModel {
 function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
   const { views, active = true, thinkingLabel, inspectable = false } = props;
   const parts = flattenViewParts(views);
-  const calls = activeRoutineCalls(views, props.directory, active, props.waitingToolReferences);
+  const calls = routineCalls(views, props.directory, active, props.waitingToolReferences);
   const isWaiting = calls.some((call) => call.status === "waiting-approval");
   const running = calls.filter((call) => isLiveActivityStatus(call.status));
+  const newest = running.at(-1);
   const combined = combinedViewsStatus(views, active);
   const failed = parts.filter((part) => resolveToolStatus(part) === "error");
   const exitOnly = failed.length > 0 && failed.every(isUnsuccessfulExit);
   const thinks = thinkingLabel !== undefined && active;
   // The failure code of a command doesn't hide what goes on after it.
-  const present = isWaiting ? "waiting-approval" : thinks ? "running" : running[0]?.status;
+  const present = isWaiting ? "waiting-approval" : thinks ? "running" : newest?.status;
   const status = combined === "error" && !exitOnly ? combined : (present ?? combined);
   const liveTitle =
     inspectable && running.length > 1
       ? translate("conversation.tool.parallel", { n: running.length })
-      : running[0]?.title;
+      : newest && shownRowText(newest.row);
   const count = props.batch ? parts.length : countCalls(views);
   const fallback = () =>
     translate("conversation.tool.operations", {
@@ -194,9 +157,8 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
     title:
       liveTitle ??
       (isWaiting ? waitingTitle(props) : thinkingLabel) ??
-      failedCallTitle(props) ??
-      summarizeToolActivity(collectToolActivity(views, active)) ??
-      onlyCallTitle(views) ??
+      commonTitle(calls) ??
+      summarizeToolActivity(collectToolActivity(views, props.directory, active)) ??
       fallback(),
     isTitleLive: liveTitle !== undefined || thinkingLabel !== undefined,
     count,
@@ -232,12 +194,14 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   useLocale();
   const policy = useGroupPolicy(views);
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
-  /** The group's only row says all that a line above it could. */
-  const isOneLine = (batch && hasOneRow(views)) || props.titled === true;
+  const parts = flattenViewParts(views);
+  const isAlone = batch && views.length === 1 && parts.length === 1 && !parts.some(showsPicture);
+  /** Once a row has been opened, nothing comes above it or hides it: calls that follow stand below. */
+  const [keepsRows, setKeepsRows] = useState(false);
+  const isHeadless = isAlone || keepsRows || props.titled === true;
   const beforeRowToggle = (toggle: HTMLElement) => {
     beforeToggle?.(toggle);
-    // When other calls join the row, the group that they form must be open, too.
-    if (isOneLine) policy.onDisclosurePolicyChange(toggle.ariaExpanded === "true" ? "auto" : "user-open");
+    if (isHeadless) setKeepsRows(true);
   };
   const rows = (
     <>
@@ -262,7 +226,6 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
     </>
   );
   if (props.inline) return <ActivityTimeline variant="flat">{rows}</ActivityTimeline>;
-  const parts = flattenViewParts(views);
   if (batch && parts.length === 0) {
     return (
       <div className="process-thinking-summary" data-testid="process-thinking-summary">
@@ -305,7 +268,7 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
       titleLiveText={title}
       leadingIcon={groupIcon(iconViews, id)}
       showChevron
-      headless={isOneLine}
+      headless={isHeadless}
       aria-label={translate("conversation.tool.operations", { title, n: count })}
       className={exitOnly ? "terminal-exit" : undefined}
       {...policy}
@@ -403,14 +366,12 @@ export function BatchedProcessItems(props: BatchedProcessItemsProps) {
 
 // Looking around, outside a turn's steps
 
-function exploredTitle({ parts }: ExploredGroup): string {
-  const inputs = parts.map((part) => toolFields(part).input);
-  const isSearch = parts.length > 1 && parts.every(({ tool }) => SEARCH_TOOLS.has(normalizeToolName(tool)));
-  if (!isSearch) return translate("explored.files", { n: parts.length });
+function exploredTitle(view: ExploredGroup, directory: string): string | undefined {
+  const inputs = view.parts.map((part) => toolFields(part).input);
   const patterns = new Set(inputs.map(({ pattern }) => pattern));
   const [pattern] = patterns;
   if (patterns.size !== 1 || typeof pattern !== "string") {
-    return translate("conversation.activity.searchCount", { n: parts.length });
+    return summarizeToolActivity(collectToolActivity([view], directory, false));
   }
   const places = new Set(inputs.map(({ path, filePath }) => path ?? filePath ?? ""));
   return translate("conversation.tool.searchLocations", { pattern, n: places.size });
@@ -419,7 +380,7 @@ function exploredTitle({ parts }: ExploredGroup): string {
 export function ExploredCard({ view, directory }: { readonly view: ExploredGroup; readonly directory: string }) {
   useLocale();
   const status = routineViewStatus(view, false);
-  const title = exploredTitle(view);
+  const title = exploredTitle(view, directory);
   return (
     <div data-testid="explored-card">
       <ActivityDisclosure

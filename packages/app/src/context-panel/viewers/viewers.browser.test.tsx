@@ -51,12 +51,13 @@ test("a source file shows the wanted line, before and after it gets its colours"
   await expect.poll(target).toBeUndefined();
 });
 
-test("a long text keeps its blank lines, and the line after the wanted one stands below it", async () => {
+test("a long text keeps its blank lines, also a wanted one, and the line after that stands below it", async () => {
   const content = Array.from({ length: 5_000 }, (_, index) => (index % 400 === 399 ? "" : `${index}`)).join("\n");
-  show(<CodePreview name="a.txt" content={content} line={9} />);
-  await expect.poll(() => find("[data-target-line]")?.textContent?.trim()).toBe("8");
+  show(<CodePreview name="a.txt" content={content} line={400} />);
+  await expect.poll(() => find("[data-target-line]")?.offsetHeight).toBeGreaterThan(0);
   const left = (index: number) => place.querySelectorAll(".line")[index]?.getBoundingClientRect().left;
-  expect(left(9)).toBe(left(8));
+  expect(left(400)).toBe(left(399));
+  expect(find(".code-preview")?.scrollWidth).toBe(place.clientWidth);
   show(<CodePreview name="a.txt" content={content} />);
   await expect.poll(() => find(".line")).toBeNull();
   getSelection()?.selectAllChildren(find("pre") ?? place);

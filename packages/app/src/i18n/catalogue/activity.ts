@@ -144,7 +144,6 @@ export const activity = {
   "reasoning.thinking": ["思考中…", "Thinking…"],
   "reasoning.done": ["思考过程", "Reasoning"],
   "reasoning.publicProcess": ["公开的思考过程", "Public reasoning"],
-  "explored.files": ["探索了 {n} 个文件", "Explored {n} files"],
   "activity.tab": ["活动", "Activity"],
   "activity.title": ["活动 · Trace", "Activity · Trace"],
   "activity.empty": ["开始工作后，活动记录会显示在这里。", "Activity records will appear here when work begins."],

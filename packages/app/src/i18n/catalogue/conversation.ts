@@ -36,7 +36,6 @@ export const conversation = {
   "conversation.tool.nearLine": ["第 {n} 行附近", "Near line {n}"],
   "conversation.tool.hunk": ["改动片段", "Change hunk"],
   "conversation.tool.lines": ["原 {old} / 新 {new}", "Old {old} / new {new}"],
-  "conversation.tool.files": ["{n} 个文件", "{n} files"],
   "conversation.tool.namedFiles": ["{name} 等 {n} 个文件", "{name} and others ({n} files)"],
   "conversation.tool.terminalInterrupted": ["命令执行中断（{n} 个终端操作）", "Command execution interrupted ({n} terminal operations)"],
   "conversation.tool.interruptedNoResult": ["执行已中断，尚无结果", "Execution interrupted; no result yet"],

@@ -18,7 +18,10 @@ it.each([
     "甲方：______，乙方：___（签字：____元整），**共____**%，即￥____。",
     "甲方：______，乙方：___（签字：____元整），<b>共____</b>%，即￥____。",
   ],
-  ["__init__.py、__main__.py 和 __重点__。", "__init__.py、__main__.py 和 <b>重点</b>。"],
+  [
+    "pkg/__init__.py:12、__dirname/../__tests__、self.__dict__、__class_getitem__(a) 和 __重点__、__so__. __Note__(a)",
+    "pkg/__init__.py:12、__dirname/../__tests__、self.__dict__、__class_getitem__(a) 和 <b>重点</b>、<b>so</b>. <b>Note</b>(a)",
+  ],
   ["姓名：李*明、王*芳和欧阳*华；*明、*芳", "姓名：李*明、王*芳和欧阳*华；*明、*芳"],
   ["合计(含税)**3600 = 3 × 1200 元**，*既省钱，又省时*", "合计(含税)<b>3600 = 3 × 1200 元</b>，<i>既省钱，又省时</i>"],
   ["**Note:**text stays as the standard has it", "**Note:**text stays as the standard has it"],

@@ -39,11 +39,15 @@ export function noteTouched(load: TouchedRecords, type: string, properties: Read
   else if (load.completedParts.get(key) === "removed") load.completedParts.delete(key);
 }
 
-/** A page leaves out large files. Those that are held stay, as if an event had just brought them: files never change. */
-function keepHeldFiles(page: HistoryPage, load: TouchedRecords, instance: EngineInstance): void {
+/**
+ * A page leaves out large parts. Files and finished calls never change: those that are held stay, as if an event had just
+ * brought them. Else the steps of a turn would vanish at its end until their output has been read again.
+ */
+function keepHeldParts(page: HistoryPage, load: TouchedRecords, instance: EngineInstance): void {
   for (const { messageID, partID } of isBounded(page) ? page.deferred : []) {
     const part = instance.parts[messageID]?.find(({ id }) => id === partID);
-    if (part?.type === "file") noteTouched(load, "message.part.updated", { part });
+    const isFinal = part?.type === "file" || (part?.type === "tool" && /^(?:completed|error)$/.test(part.state.status));
+    if (isFinal) noteTouched(load, "message.part.updated", { part });
   }
 }
 
@@ -54,7 +58,7 @@ export function composePage(
   instance: EngineInstance,
   sessionID: string,
 ): MessageEntry[] {
-  keepHeldFiles(page, load, instance);
+  keepHeldParts(page, load, instance);
   const { messages } = page;
   const touched = new Set([...load.messages, ...load.parts.keys()]);
   if (touched.size === 0) return [...messages];

@@ -17,10 +17,11 @@ const MAX_SEARCHED_CHARS = 5_000_000;
 const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
 /**
- * Asterisks between digits, as in 20*30, （1+2）*3 and 138****8000, blanks to fill in: 甲方：______，共___元, and names such as
- * __init__.py.
+ * Asterisks between digits, as in 20*30, （1+2）*3 and 138****8000, blanks to fill in: 甲方：______，共___元, and names within
+ * others: __init__.py, src/__tests__, self.__class__. A word that stands alone, as in __so__, is emphasised.
  */
-const NO_MARKS = /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|_{3,}|__[a-z]+__(?=\.py|\()/g;
+const NO_MARKS =
+  /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|_{3,}|(?<=[./])__[a-z]+(?:_[a-z]+)*__|__[a-z]+(?:_[a-z]+)*__(?=[(/]|\.\w)/g;
 /**
  * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
  * underscores), and those of 2**10, x1**2, (a+b)**2, *.ts, COUNT(*) and 李**。

@@ -51,10 +51,14 @@ export function findWordsBelow(
   edge: number,
 ): { readonly words: Words; readonly element: HTMLElement | null } | undefined {
   const { texts, all } = readTexts(row);
-  const shown = texts.filter(({ data }) => data.trim() !== "");
+  const filled = texts.filter(({ data }) => data.trim() !== "");
   const isBelow = (text: Text, at: number) => (topOfLetter(text, at) ?? Number.NEGATIVE_INFINITY) >= edge;
-  const endsBelow = (text: Text | undefined) => text !== undefined && isBelow(text, text.data.trimEnd().length - 1);
-  const text = shown[firstThat(shown.length, (index) => endsBelow(shown[index]))];
+  const lastLetter = (text: Text) => text.data.trimEnd().length - 1;
+  /** Labels that are hidden stand between the others: the next text tells where they would be. */
+  const nextShown = (index: number) =>
+    filled.slice(index).find((text) => topOfLetter(text, lastLetter(text)) !== undefined);
+  const endsBelow = (text: Text | undefined) => !text || isBelow(text, lastLetter(text));
+  const text = nextShown(firstThat(filled.length, (index) => endsBelow(nextShown(index))));
   if (!text) return undefined;
   let start = firstThat(text.length, (at) => isBelow(text, at));
   for (const { length } of texts.slice(0, texts.indexOf(text))) start += length;
