@@ -111,7 +111,8 @@ async function traceTasks(page: Page): Promise<() => Promise<number>> {
     const isMain = ({ name, args }: TraceEvent) => name === "thread_name" && args?.name === "CrRendererMain";
     const mainThreads = new Set(events.filter(isMain).map(threadOf));
     const tasks = events.filter((event) => event.tdur !== undefined && mainThreads.has(threadOf(event)));
-    return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+    // Hundreds of thousands of tasks are too many arguments for one call of `Math.max`.
+    return tasks.reduce((longest, { tdur = 0 }) => Math.max(longest, tdur), 0) / 1000;
   };
 }
 

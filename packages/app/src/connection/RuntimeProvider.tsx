@@ -57,7 +57,7 @@ export function RuntimeProvider(props: RuntimeProviderProps) {
     }),
   );
 
-  // A new attempt starts over.
+  // `attempt` rises when the user has it started again.
   useEffect(() => {
     const abort = new AbortController();
     let connection: StartedRuntime | undefined;

@@ -108,7 +108,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
   useEffect(() => bumpPerformanceAuditCount("workspaceHomeCommits", nav));
 
   const { directory } = useRuntimeBoot();
-  // The stored list is read anew when it has changed.
+  // `workspaceHistoryRevision` tells when the stored list has changed.
   const directories = useMemo(
     () => (workspaceAvailable ? readDirectories(directory, mode) : []),
     [workspaceAvailable, directory, mode, workspaceHistoryRevision],

@@ -35,7 +35,7 @@ export function useGalaxyProjects(
   const locale = useLocale();
   const parents = useMemo(() => findParentWorkspaces(directories), [directories]);
   const minute = Math.floor(now.getTime() / MINUTE_MS) * MINUTE_MS;
-  // Ages are words of a language.
+  // The ages are words: they follow the language.
   const projects = useMemo(
     () =>
       summaries.map((summary): GalaxyProject => {

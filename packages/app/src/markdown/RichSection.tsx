@@ -72,7 +72,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
   }, [isPending]);
 
   const patch = useRef<PatchRecord>(undefined);
-  // Another decoration needs the bare HTML again.
+  // Links are made of the bare HTML: with another `decorationKey` the section gets it back first.
   useLayoutEffect(() => {
     if (root.current) patch.current = applyHtmlPatch(root.current, html, patch.current, !streaming, streaming);
   }, [html, streaming, decorationKey]);
@@ -94,7 +94,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
 
   const codeStates = useRef<CodeBlockStates>(new Map());
   const seenLocale = useRef(locale);
-  // Each patch may have brought new elements.
+  // `html` and `decorationKey` tell that the section was patched: new elements get their buttons and labels.
   useLayoutEffect(() => {
     const element = root.current;
     if (!element) return;
@@ -104,14 +104,14 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
     else furnish(element, { textKey, inert, streaming, codeStates: codeStates.current, hasLocaleChanged });
   }, [html, streaming, decorationKey, textKey, inert, locale]);
 
-  // As above.
+  // New elements may hold pictures, too.
   useLayoutEffect(() => {
     const isDocument = isDecorated && workspaceFilePath !== undefined && workspaceImageLoader !== undefined;
     if (isDocument && root.current) markProseImages(root.current, true);
   }, [html, decorationKey, isDecorated, workspaceFilePath, workspaceImageLoader]);
-  // An effect that runs after the paint is a task of its own: no append should bring one.
+  // Finished HTML may hold new pictures to load. An effect that runs after the paint is a task of its own: no append
+  // should bring one.
   const finishedHtml = isDecorated ? html : undefined;
-  // As above.
   useEffect(() => {
     if (!root.current || !isDecorated || workspaceFilePath === undefined || !workspaceImageLoader) return undefined;
     return loadWorkspaceImages(root.current, {

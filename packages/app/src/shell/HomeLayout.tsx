@@ -39,7 +39,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
   const { centre, entries } = notifications;
   const { context, navigation, tabs } = shell;
   const { homeNav, mode, workspaceAvailable, workspaceHistoryRevision } = useStoreValue(context.state);
-  // The stored list is read anew when it has changed.
+  // `workspaceHistoryRevision` tells when the stored list has changed.
   const workspaces = useMemo(
     () => (workspaceAvailable ? context.readWorkspaces() : []),
     [context, workspaceAvailable, workspaceHistoryRevision],

@@ -32,12 +32,12 @@ export function WorkLayout(props: LayoutProps) {
   const { centre, entries } = notifications;
   const { view, mode, creatingSession, selectedSessionID, ownerEpoch, cloudPage } = useStoreValue(context.state);
   const sessionID = useRuntimeSelector(
-    // Another selection is another session.
+    // `selectedSessionID` changes without the store.
     () => findShownSession(context)?.id,
     [context, selectedSessionID],
   );
   const isAwaited = useRuntimeSelector(
-    // Asked again when the user goes elsewhere.
+    // `ownerEpoch` rises, without the store, when the user goes elsewhere.
     () => isSessionAwaited(context),
     [context, ownerEpoch],
   );

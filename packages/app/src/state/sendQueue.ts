@@ -455,7 +455,7 @@ export function useSendQueueSnapshot(): readonly SendQueueEntry[] {
 
 export function useSessionQueue(directory: string, sessionID: string): readonly SendQueueEntry[] {
   const entries = useSendQueueSnapshot();
-  // Another list has other entries of the session.
+  // `entries` is another list after each change of the queue.
   return useMemo(() => sendQueue.entriesOf(directory, sessionID), [entries, directory, sessionID]);
 }
 

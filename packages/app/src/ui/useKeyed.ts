@@ -5,6 +5,7 @@ import { useMemo, useRef } from "react";
  * session. There may be more or fewer of them than last time.
  */
 export function useKeyed<T>(keys: readonly unknown[], make: () => T): T {
+  // A render that React throws away leaves its keys here, but not its value: at worst `make` runs once more.
   const last = useRef(keys);
   const known = last.current;
   const isKnown = known.length === keys.length && known.every((key, index) => Object.is(key, keys[index]));

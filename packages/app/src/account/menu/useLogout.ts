@@ -36,7 +36,7 @@ export function useLogout(options: LogoutOptions): Logout {
   const [failed, setFailed] = useState(false);
   const running = useRef<object>(undefined);
 
-  // Another workspace is another account.
+  // A sign-out belongs to its workspace: it is forgotten when the window goes to another one.
   useEffect(() => {
     const reset = () => {
       running.current = undefined;

@@ -35,7 +35,7 @@ function useCapability() {
   const runtime = useOptionalRuntime();
   const [checks, setChecks] = useState(0);
   const [state, setState] = useState<Capability>("checking");
-  // The button checks again.
+  // `checks` rises when the user has it checked again.
   useEffect(() => {
     if (!runtime) return setState("offline");
     let isWanted = true;

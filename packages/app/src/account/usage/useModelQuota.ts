@@ -41,7 +41,7 @@ export function useModelQuota(): ModelQuota {
     return () => clearTimeout(timer);
   }, [day]);
 
-  // Another day, and the button, read again.
+  // Each `day` has a quota of its own, and `refreshes` rises when the user asks for it.
   useEffect(() => {
     if (!runtime || !scope) return;
     const reader = createModelQuotaReader(runtime, directory, owner);

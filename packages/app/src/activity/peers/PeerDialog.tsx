@@ -99,7 +99,7 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
   const [receipt, setReceipt] = useState<PeerSendReceipt>();
   const [error, setError] = useState("");
 
-  // A press on the button reads again.
+  // `reloads` rises when the user has the list read again.
   useEffect(() => {
     const controller = new AbortController();
     setPhase("loading");

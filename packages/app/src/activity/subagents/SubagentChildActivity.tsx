@@ -4,6 +4,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { digestSubagentTranscript, type TranscriptEntry } from "../../thread/models/tasks/transcriptDigest";
 import { Button } from "../../ui/Button";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount } from "../../util/audit";
 import { directorySessionKey } from "../../util/ids";
 import type { ActivityStatus } from "../model/status";
@@ -17,8 +18,6 @@ export interface SubagentChildActivityProps {
   /** How often to read again. */
   readonly pollMs?: number | undefined;
   readonly permissionToolReferenceKeys: ReadonlySet<string>;
-  /** Changes with those keys. */
-  readonly permissionFingerprint: string;
   readonly status: ActivityStatus;
 }
 
@@ -32,15 +31,16 @@ export function SubagentChildActivity(props: SubagentChildActivityProps) {
 }
 
 function ChildActivity(props: SubagentChildActivityProps) {
-  const { sessionId, directory, live, pollMs, permissionToolReferenceKeys, permissionFingerprint, status } = props;
+  const { sessionId, directory, live, pollMs, permissionToolReferenceKeys, status } = props;
   const locale = useLocale();
   const [retries, setRetries] = useState(0);
   const state = useTranscript(directory, sessionId, live, pollMs, retries);
   const entries = state.phase === "ready" ? state.entries : undefined;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: labels follow the language, the keys their fingerprint
+  const waitingKeys = useSameWhileEqual(permissionToolReferenceKeys, [...permissionToolReferenceKeys]);
+  // The labels follow the language.
   const digest = useMemo(
-    () => entries && digestSubagentTranscript(entries, permissionToolReferenceKeys, live),
-    [entries, permissionFingerprint, live, locale],
+    () => entries && digestSubagentTranscript(entries, waitingKeys, live),
+    [entries, waitingKeys, live, locale],
   );
   return (
     <div data-testid="task-detail" data-task-detail-variant="panel">
@@ -72,7 +72,7 @@ function useTranscript(
 ): LoadState {
   const { transport } = useRuntime();
   const [state, setState] = useState<LoadState>({ phase: "loading" });
-  // The last look comes when the child has gone idle.
+  // When the subagent ends, `live` changes: its last words are read, too. `retries` rises with the button.
   useEffect(() => {
     setState((last) => (last.phase === "ready" ? last : { phase: "loading" }));
     const controller = new AbortController();

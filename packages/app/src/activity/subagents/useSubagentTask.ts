@@ -105,7 +105,6 @@ export function useSubagentTask(part: ToolPart, view: TaskToolView, directory: s
     isPanelOpen,
     latestText: facts.latestText,
     waitingKeys: waitingToolKeys(facts.childPermissions),
-    permissionFingerprint: permissionsFingerprint(facts.childPermissions),
     pendingPermissions: facts.childPermissions.length,
     pendingQuestions: facts.waitingQuestions.length,
   };

@@ -45,9 +45,9 @@ export function CloudTaskActions(props: CloudTaskActionsProps) {
   // A question stands above the record: following the end would hide what the agent waits for.
   useScrollKeeper(scrollRef, isPage, isEnded || task.status === "waiting-question");
 
-  // The error of an action goes when the task has a new run or commit.
   const { clearError } = actions;
   const clear = useRef(clearError);
+  // The error of an action goes when the task has a new run or commit.
   useEffect(() => clear.current(), [task.head, task.runs]);
 
   const menu = (

@@ -23,7 +23,7 @@ export function useFollowedTask(directory: string, taskID: string) {
   const [reloads, setReloads] = useState(0);
   const current = useRef<CloudTraceSubscriber>(undefined);
 
-  // Another engine, or the user's wish, starts over.
+  // Another `transport` is another engine, and `reloads` rises with the user's wish to begin anew.
   useEffect(() => {
     const release = store.followDetail();
     let stored: CloudTaskRecord | undefined;

@@ -40,13 +40,11 @@ export function useContextPressure(
     const instance = store.get().instances[directory];
     return estimateContextPressure(instance?.messages[sessionID], instance?.providers, selectedModel);
   };
-  const latest = useRef(read);
-  latest.current = read;
   // Drawn again only when a number changes.
   useRuntimeSelector(() => {
-    const pressure = latest.current();
+    const pressure = read();
     return pressure && `${pressure.context.used}:${pressure.context.limit}:${pressure.input?.limit}`;
-  }, []);
+  });
   return read();
 }
 
@@ -122,7 +120,7 @@ function ContextUsageBreakdown(props: ContextUsageBreakdownProps) {
   const [attempt, setAttempt] = useState(0);
   const key = JSON.stringify([directory, sessionID, providerID, modelID, modelStatus]);
   const [result, setResult] = useState<{ key: string; usage?: ContextUsage; hasFailed?: boolean }>({ key });
-  // Another attempt reads again.
+  // `attempt` rises when the user tries again.
   useEffect(() => {
     if (modelStatus) return;
     const controller = new AbortController();

@@ -54,10 +54,11 @@ export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): Mode
   };
 
   const { model, variant } = core.getSnapshot().prefs;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the records are changed in place; these texts tell when
+  // The chosen model is looked at again when it, or what `fingerprint` stands for, has changed.
   useEffect(() => {
-    if (providers && isReady) reconcilePrefs(core, providers);
-  }, [core, fingerprint, isReady, model, variant]);
+    const inventory = core.instance()?.providers;
+    if (inventory) reconcilePrefs(core, inventory);
+  }, [core, fingerprint, model, variant]);
 
   // Opening the menu is a reason to try again, once.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when it opens

@@ -29,7 +29,7 @@ export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraf
   const [error, setError] = useState("");
   const [reads, setReads] = useState(0);
 
-  // Each further read looks again.
+  // `reads` rises with each event that concerns the stored text.
   useEffect(() => {
     let isCurrent = true;
     const show = (found: HistoricalDraft | undefined, hasFailed: boolean) => {

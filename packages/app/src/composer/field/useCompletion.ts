@@ -1,6 +1,6 @@
 import { withTimeout } from "@ostrel/protocol/async";
 import { useEffect, useMemo, useRef, useState } from "react";
-import { useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useRecords, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { nextFocusIndex } from "../../ui/layers";
 import type { ComposerCore, ComposerState } from "../composerCore";
@@ -75,24 +75,21 @@ export interface Completion {
 export function useCompletion(core: ComposerCore, state: ComposerState, mode: WorkspaceMode = "code"): Completion {
   const trigger = state.completion;
   const { files, isPending } = useFileMatches(core, trigger?.kind === "file" ? trigger.query : undefined);
-  const { directory } = core;
+  const { directory, sessionID } = core;
+  // The lists are replaced as a whole; their lengths tell when.
   const catalogue = useRuntimeSelector(({ instances }) => {
     const instance = instances[directory];
     return `${instance?.commands.length}:${instance?.skills.length}`;
   });
-  // The lists of commands and skills are replaced as a whole; their lengths tell when.
-  const all = useMemo(() => {
-    const instance = core.instance();
-    if (!trigger) return [];
-    const hasSession = core.sessionID !== "";
-    return listCompletions(trigger, {
-      files,
-      commands: instance?.commands ?? [],
-      skills: instance?.skills ?? [],
-      mode,
-      hasSession,
-    });
-  }, [core, trigger, files, catalogue, mode]);
+  const all = useRecords(
+    catalogue,
+    ({ instances }) => {
+      if (!trigger) return [];
+      const { commands = [], skills = [] } = instances[directory] ?? {};
+      return listCompletions(trigger, { files, commands, skills, mode, hasSession: sessionID !== "" });
+    },
+    [directory, sessionID, trigger, files, mode],
+  );
   const entries = useMemo(() => all.slice(0, MAX_COMPLETION_ROWS), [all]);
   const index = trigger && trigger.index < entries.length ? trigger.index : 0;
   const close = () => core.update({ completion: undefined });

@@ -243,7 +243,7 @@ function PageView(props: { readonly session: BrowserSession; readonly state: Bro
       guest.remove();
     };
   }, [session, generation]);
-  // Each generation has a web view of its own.
+  // The web view of a new generation has no name yet.
   useEffect(() => place.current?.firstElementChild?.setAttribute("aria-label", name), [name, generation]);
   if (hasGuestElements()) return <div ref={place} className="browser-guest" hidden={!hasPage} />;
   if (frame.url === "") return null;

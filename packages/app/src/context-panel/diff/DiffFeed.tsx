@@ -99,7 +99,7 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
     };
   }, [total, heightAt]);
 
-  // Other sections are there to measure.
+  // `shown` and `pathKey` tell that other sections are drawn: these are measured from now on.
   useEffect(() => {
     const sizes = new ResizeObserver((entries) =>
       setHeights((last) => {

@@ -83,7 +83,7 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
   }, [runtime, directory]);
 
   const key = [directory, path, revision].join("\0");
-  // Read again after changes.
+  // `changes` rises when files may have changed.
   useEffect(() => {
     let isWanted = true;
     api.listFiles(directory, path).then(
@@ -238,7 +238,7 @@ interface BreadcrumbsProps {
 function Breadcrumbs({ folderName, path, onNavigate }: BreadcrumbsProps) {
   const strip = useRef<HTMLElement>(null);
   const size = useElementSize(strip);
-  // The end of the path tells where one is.
+  // The end of the path names the folder on show: it stays in view when the path or its room changes.
   useLayoutEffect(() => {
     strip.current?.scrollTo({ left: strip.current.scrollWidth });
   }, [path, size]);

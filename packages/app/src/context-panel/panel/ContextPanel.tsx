@@ -153,14 +153,14 @@ function usePanel(props: PanelProps): { readonly panel: PanelController; readonl
   const state = useStoreValue(panel.state);
   useLayoutEffect(() => panel.show({ directory, sessionID }), [panel, directory, sessionID]);
   useEffect(() => panel.dispose, [panel]);
-  // Whoever comes back asks anew.
+  // Hidden or shown again, the panel no longer opens the files that a subagent's conversation has asked for.
   useEffect(() => panel.dropChildPreviews(), [panel, active]);
   return { panel, state };
 }
 
 function usePreviewRequest(panel: PanelController, props: PanelProps): void {
   const { workspacePreview, workspacePreviewAttempt } = props;
-  // The latest attempt decides whether the preview still counts.
+  // The panel opens a preview only while its attempt is the latest: either may come first.
   useEffect(() => {
     if (workspacePreview) panel.applyWorkspacePreview(workspacePreview);
   }, [panel, workspacePreview, workspacePreviewAttempt]);
@@ -179,7 +179,7 @@ function useSubagentRequest(panel: PanelController, { subagentRequest, directory
     },
     [directory, sessionID, targets],
   );
-  // A target that waits may be there now.
+  // `fingerprint` changes when the subagents that the request waits for may have been read.
   useEffect(() => {
     if (subagentRequest) panel.applySubagentRequest(subagentRequest);
   }, [panel, subagentRequest, sessionID, fingerprint]);
@@ -194,7 +194,7 @@ function useTerminalDiscovery(panel: PanelController, directory: string, active:
     },
     [active, directory],
   );
-  // The list has changed.
+  // `signature` stands for the engine's list of terminals.
   useEffect(() => {
     if (active) panel.discoverTerminals();
   }, [panel, active, signature]);

@@ -89,7 +89,7 @@ function useTaskFocus(groups: readonly ShellRunGroup[], expand: (key: string) =>
     clearFocusedTask(wanted);
     latest.current.expand(key);
   });
-  // With each other list: the task may be there now.
+  // `groupKeys` stands for the list: the task that was asked for may have come into it.
   useEffect(() => reveal.current(peekFocusedTask()), [groupKeys]);
   useEffect(() => onFocusTask(reveal.current), []);
 }

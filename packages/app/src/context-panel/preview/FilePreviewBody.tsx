@@ -121,7 +121,7 @@ function useFile(props: FilePreviewBodyProps) {
   const lastReadKey = useRef<string>(undefined);
   const [failure, setFailure] = useState<Failure>();
 
-  // An edited file is read again.
+  // `edits` rises with each edit of the file: it is read again.
   useEffect(() => {
     generation.current += 1;
     const started = generation.current;

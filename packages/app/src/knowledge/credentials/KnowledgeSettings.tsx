@@ -22,7 +22,7 @@ function createPageController() {
 /** The settings' category for the token. Keep it mounted while another one is shown: it remembers what is open. */
 export function KnowledgeSettings({ active = true }: { readonly active?: boolean }) {
   const { directory } = useRuntimeBoot();
-  // The host answers for the window's workspace.
+  // The host answers for the window's workspace: what it said doesn't hold for another one.
   const controller = useMemo(createPageController, [directory]);
   const state = useStoreValue(controller);
   useEffect(() => {

@@ -25,7 +25,7 @@ export function MarketKnowledgePanel({ onAsk, onUse }: MarketKnowledgePanelProps
   const { directory } = useRuntimeBoot();
   const [browser] = useState(createKnowledgeBrowser);
   const state = useStoreValue(browser);
-  // The host answers for the window's workspace.
+  // The host answers for the window's workspace: what it said doesn't hold for another one.
   useEffect(() => browser.start(), [browser, directory]);
   const { running, error, notice } = state;
   const section = { browser, state, onAsk };

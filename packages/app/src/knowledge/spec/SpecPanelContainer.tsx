@@ -104,7 +104,7 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
     };
   }, [directory, refresh]);
 
-  // Each of them asks for another read.
+  // Another selection, a refresh and edits of the agent each have the files read again.
   useEffect(() => {
     if (active) void panel.load(archivedPath);
   }, [panel, active, selectedID, refreshes, edits, archivedPath]);

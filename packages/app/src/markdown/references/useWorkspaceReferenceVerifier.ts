@@ -39,7 +39,7 @@ export function useWorkspaceReferenceVerifier(
   const connection = useSseState();
   const trustedKey = trustedArtifactPaths.join("\0");
 
-  // What was learnt belongs to this owner and connection.
+  // What was learnt about files holds for one owner, document and connection.
   const family = useMemo(
     () => ({
       limit: createConcurrencyLimiter(1),
@@ -65,7 +65,7 @@ export function useWorkspaceReferenceVerifier(
   const version = useSyncExternalStore(subscribe, invalidation.getSnapshot);
 
   const latest = useRef<object>(undefined);
-  // A new generation needs a new verifier.
+  // `generationKey` changes with the view's content: names in it may mean other files then.
   const { epoch, verifier } = useMemo(() => {
     const epoch = {};
     const isCurrent = () => latest.current === epoch && invalidation.getSnapshot() === version;

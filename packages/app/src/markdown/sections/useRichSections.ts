@@ -29,7 +29,7 @@ export function useRichSections(
   const [round, redraw] = useReducer((count: number) => count + 1, 0);
   const isVisible = useRef(true);
 
-  // Each round knows more.
+  // `round` rises when `known` has more chunks.
   const rich = useMemo(() => {
     const positions = new Set<number>();
     let room = isSmall ? Number.POSITIVE_INFINITY : isLive ? MARKDOWN_RICH_CHARS_PER_FRAME : 0;

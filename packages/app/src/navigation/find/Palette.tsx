@@ -16,7 +16,7 @@ import {
   SquarePen,
   X,
 } from "lucide-react";
-import { Fragment, useMemo, useRef, useState } from "react";
+import { Fragment, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
@@ -25,6 +25,7 @@ import { Button } from "../../ui/Button";
 import { DialogFrame } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { useListBox } from "../../ui/List";
+import { useKeyed } from "../../ui/useKeyed";
 import { fuzzyFilter } from "../../util/fuzzy";
 import { recentTimeLabel } from "../row/relativeTime";
 import { PALETTE_SECTIONS, type PaletteAction, type PaletteRow, type PaletteSession, paletteRows } from "./paletteRows";
@@ -150,8 +151,7 @@ export function Palette(props: PaletteProps) {
   const [query, setQuery] = useState("");
   const actions = actionsOf(props);
   const offered = actions.map(({ id }) => id).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the actions change with what is offered and the language
-  const rows = useMemo(() => paletteRows(query, sessions, actions), [query, sessions, offered, locale]);
+  const rows = useKeyed([query, sessions, offered, locale], () => paletteRows(query, sessions, actions));
   const features = fuzzyFilter(query, featuresOf(props, opener), ({ id, label, alsoFound }) => [
     translate(label),
     id,

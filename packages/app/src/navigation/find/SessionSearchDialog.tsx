@@ -68,7 +68,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
     return release;
   }, [catalog, directories]);
 
-  // Each list of projects has an index of its own.
+  // Each catalogue has an index of its own.
   const index = useMemo(createSessionSearchIndex, [catalog]);
   const isInScope = (directory: string) => scope === "all" || directory === currentDirectory;
   index.update(snapshot.sources.filter(({ directory }) => isInScope(directory)));

@@ -16,7 +16,7 @@ const SEARCH_DELAY_MS = 250;
 function useTimelinePages(directory: string, sessionID: string, query: string) {
   const { transport } = useRuntime();
   const [round, setRound] = useState(0);
-  // A new round begins at the first page.
+  // `round` rises with a refresh, which begins at the first page.
   const loader = useMemo(
     () => createTimelineLoader((request) => listSessionTimeline(transport, directory, sessionID, request), query),
     [transport, directory, sessionID, query, round],

@@ -263,9 +263,9 @@ function useWorkflowHistory(
   { directory, sessionID, onWorkflowHistory }: BackgroundWorkInput,
   history: readonly WorkflowCardEntry[],
 ): void {
-  const key = JSON.stringify(
+  const runs = useSameWhileEqual(
+    history,
     history.map(({ run, messageID, phase, stale }) => [run.id, run.revision, run.status, messageID, phase, stale]),
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the history
-  useEffect(() => onWorkflowHistory?.(directory, sessionID, history), [directory, sessionID, key, onWorkflowHistory]);
+  useEffect(() => onWorkflowHistory?.(directory, sessionID, runs), [directory, sessionID, runs, onWorkflowHistory]);
 }

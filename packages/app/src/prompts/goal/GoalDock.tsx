@@ -58,7 +58,7 @@ function useSessionGoal(directory: string, sessionID: string) {
   useEffect(() => {
     if (goal) rememberCompletedGoal(directory, sessionID, goal);
   }, [directory, sessionID, goal]);
-  // A retry reads again.
+  // `retries` rises when the user has the goal read again.
   useEffect(() => {
     if (!isConnected || !isHydrated || sessionID === "") return;
     return startGoalRead({

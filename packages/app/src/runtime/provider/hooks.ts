@@ -95,8 +95,8 @@ export function useBatchedRuntimeState<T>(selector: (state: EngineState) => T): 
 
 /**
  * Reads at most once for each display frame, and renders only when the value is another one. Return a text or a number:
- * lists and records of the store are changed in place. `values` are those that the selector uses, as for an effect;
- * without them it reads with each render, too.
+ * lists and records of the store are changed in place. `values` are those that the selector uses, as for an effect.
+ * Without them, a selector that is made anew in each render also reads in each render.
  */
 export function useRuntimeSelector<T>(selector: (state: EngineState) => T, values: readonly unknown[] = [selector]): T {
   const runtime = useRuntime();
@@ -118,12 +118,9 @@ export function useStableRuntimeSelector<T>(
   values: readonly unknown[] = [selector],
 ): T {
   const text = useRuntimeSelector(
-    useKeyed(
-      values,
-      () =>
-        (state: EngineState): string | undefined =>
-          JSON.stringify(selector(state)),
-    ),
+    (state): string | undefined => JSON.stringify(selector(state)),
+    // biome-ignore lint/correctness/useExhaustiveDependencies: checked where this is called
+    values,
   );
   return useMemo(() => (text === undefined ? undefined : JSON.parse(text)), [text]);
 }

@@ -32,11 +32,8 @@ function useAttemptTraceLoader(target: FailedAttemptTarget | undefined): Attempt
     ),
     () => errorHistoryVersion(directory, sessionID),
   );
-  // The stored history is read anew only when this page has added to it.
-  const history = useMemo(
-    () => (version >= 0 ? readSessionErrorHistory(directory, sessionID) : []),
-    [version, directory, sessionID],
-  );
+  // `version` rises when this page has added to the stored history.
+  const history = useMemo(() => readSessionErrorHistory(directory, sessionID), [version, directory, sessionID]);
   const traceID = useRuntimeSelector(
     (state) => target && resolveAttemptTraceId(target, state.instances[directory]?.messages[sessionID] ?? [], history),
     [target, directory, sessionID, history],

@@ -93,7 +93,7 @@ export function startAttentionFeed(runtime: EngineRuntime, store: SessionAttenti
 /** Mounted once for each window. The arguments are what it shows. */
 export function useSessionAttentionFeed(directory: string, sessionID: string | null): void {
   const runtime = useRuntime();
-  // Another view looks at everything afresh.
+  // All outcomes are looked at again when another conversation comes on show.
   useEffect(() => {
     const store = getAttentionStore(runtime);
     return store && startAttentionFeed(runtime, store);

@@ -142,7 +142,7 @@ export function useWorkspaceSessionCatalog(
     return release;
   }, [loader, wanted, enabled]);
   const workVersion = useSessionWorkVersion(runtime);
-  // The work outside the messages moves without the lists.
+  // Tasks, runs and the queue change without the lists: `workVersion` tells when.
   return useMemo(
     () => mergeCatalogWithSummaries(runtime, summaries, loaded, loader.isLoaded, overview),
     [runtime, summaries, loaded, loader, overview, workVersion],

@@ -88,7 +88,7 @@ export function WindowsTitleBar({ navigation, home = false }: WindowsTitleBarPro
     if (isRowOpen) leadFocus(row.current?.querySelector("button"));
   }, [isRowOpen]);
 
-  // The other view has other buttons beside the menu.
+  // The open row of menus closes when the user goes between home and work.
   useEffect(() => {
     if (row.current?.contains(document.activeElement)) button.current?.focus();
     setRowOpen(false);

@@ -9,7 +9,7 @@ export function useRecentCatalog(context: ShellContext, enabled: boolean): Sessi
   const { runtime } = context;
   const loader = getSessionCatalogLoader(runtime);
   const { workspaceHistoryRevision } = useStoreValue(context.state);
-  // The stored list is read anew when it has changed.
+  // `workspaceHistoryRevision` tells when the stored list has changed.
   const directories = useMemo(() => context.readWorkspaces(), [context, workspaceHistoryRevision]);
   useEffect(() => {
     if (!enabled) return;

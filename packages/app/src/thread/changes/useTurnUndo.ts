@@ -1,5 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import { useCallback, useState } from "react";
+import { useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translatePhrase } from "../../i18n/translate";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
@@ -21,14 +21,11 @@ export function useTurnUndo(sessionID: string, turnID: string): TurnUndo | undef
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   const [laterChanges, setLaterChanges] = useState<readonly string[]>([]);
-  const readIsLatest = useCallback(
-    ({ instances }: EngineState) => {
-      const { messages, parts = {} } = instances[directory] ?? {};
-      return isLatestTurn(messages?.[sessionID] ?? [], parts, turnID);
-    },
-    [directory, sessionID, turnID],
-  );
-  const isLatest = useRuntimeSelector(readIsLatest);
+  const readIsLatest = ({ instances }: EngineState) => {
+    const { messages, parts = {} } = instances[directory] ?? {};
+    return isLatestTurn(messages?.[sessionID] ?? [], parts, turnID);
+  };
+  const isLatest = useRuntimeSelector(readIsLatest, [directory, sessionID, turnID]);
   if (!isLatest) return undefined;
   const run = async (isConfirmed: boolean) => {
     if (busy) return;

@@ -85,8 +85,7 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
     [],
   );
 
-  // Before the page is painted, since React may have replaced marked text.
-  // New text asks for new marks.
+  // `messageFingerprint` tells that React may have replaced marked text: it is marked again before the page is painted.
   useLayoutEffect(() => {
     const transcript = findTranscript();
     return transcript ? keepFindHighlights(transcript, query, matches, current, chosen) : undefined;

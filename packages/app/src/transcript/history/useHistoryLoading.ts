@@ -49,7 +49,7 @@ export function useHistoryLoading(input: {
     if (isMain && wasHydrated.current) void actions.hydrateSession(directory, sessionID).catch(ignored);
   }, [actions, directory, sessionID, isMain]);
 
-  // Each press of the retry button loads again.
+  // `retries` rises when the user has it loaded again.
   useEffect(() => {
     if (hydrated) return;
     let stop: (() => void) | undefined;

@@ -46,7 +46,7 @@ export function usePanelView(
   const selected = pickCurrentWorkflowRun(runs, view.pinnedRunID);
   const selectedID = selected?.id;
   const runView = view.runs[selectedID ?? ""] ?? NEW_RUN_VIEW;
-  // Each of these puts other content into the panel.
+  // Another run, or another view of it, puts other content into the panel: it is scrolled to its place again.
   useLayoutEffect(() => {
     const now = readPanelView(directory, sessionID);
     // Another run begins at its top.

@@ -28,7 +28,7 @@ export function useDeliveryArtifact(input: DeliveryArtifactInput): Reading & { r
   // A result never changes under its id: it isn't read again when the connection comes back, so the reader keeps the
   // place.
   const isWanted = connection === "synced" && !reading.artifact;
-  // Another attempt reads again.
+  // `attempt` rises when the user tries again.
   useEffect(() => {
     if (!isWanted) return;
     const controller = new AbortController();

@@ -59,7 +59,7 @@ export function useGalaxyPlacement(
 ): GalaxyPlacementBinding {
   const revision = usePlacementRevision();
   const anchors = enabled ? galaxyPlacements.readAnchors(scene) : undefined;
-  // Another revision may hold other places for the same record.
+  // `revision` rises when something was placed.
   const known = useMemo(
     () => (anchors ? applyAnchors(seatNewcomers(layout, anchors), anchors, { useMembership: false }) : layout),
     [layout, anchors, revision],

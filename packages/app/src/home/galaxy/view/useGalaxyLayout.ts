@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { translate } from "../../../i18n/translate";
 import type { ProjectGalaxyDocument } from "../../../state/projectGroups";
+import { useKeyed } from "../../../ui/useKeyed";
 import { arrangeGalaxy } from "../engine/arrangement";
 import { buildGalaxyOverview, groupProjectsIntoClusters } from "../engine/clusters";
 import {
@@ -50,8 +51,7 @@ export function useGalaxyLayout(input: GalaxyLayoutInput) {
   const topology = JSON.stringify(
     projects.map(({ id, parentId = null }) => [id, parentId]).sort(([a], [b]) => String(a).localeCompare(String(b))),
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an equal list is the same one; placements change the families
-  const resolved = useMemo(() => galaxyPlacements.resolveProjects(projects, galaxy), [topology, galaxy, revision]);
+  const resolved = useKeyed([topology, galaxy, revision], () => galaxyPlacements.resolveProjects(projects, galaxy));
   const groupIds = useMemo(
     () =>
       groupProjectsIntoClusters(resolved, galaxy)

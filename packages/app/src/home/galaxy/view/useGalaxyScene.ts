@@ -66,7 +66,7 @@ export interface GalaxySceneOptions {
 export function useGalaxyScene(options: GalaxySceneOptions) {
   const { rootRef, viewportRef, projects, galaxy, style, appearance, focusClusterId, usageRevision } = options;
   const isEmpty = projects.length === 0;
-  // Read again when a project was opened.
+  // `usageRevision` rises when a project was opened.
   const usage = useMemo(readUsage, [usageRevision]);
   const measured = useStageMeasurements(rootRef, viewportRef, focusClusterId, options.hasKnowledge);
   const { viewport: size, obstacles } = measured;
