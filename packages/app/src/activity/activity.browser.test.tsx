@@ -120,12 +120,15 @@ test("of a turn's steps only those render again that show something new", () => 
 
 const gauge = { filePath: "/work/gauge.ts" };
 const cutOff = { status: "error", error: "Tool execution aborted" };
+const patchText = "*** Update File: a.ts\n-a\n+b\n*** Add File: b.ts\n+b\n";
 
 test.each([
   ["a read", "read", [{ input: gauge }], "Read gauge.ts"],
   ["a failure", "webfetch", [{ input: { url: "https://tides.example" }, error: "404" }], "Failed: Visit webpage"],
   ["a call that was cut off", "read", [{ input: gauge, ...cutOff }], "unconfirmed · /work/gauge.ts"],
-  ["a task", "task", [{ input: { description: "Survey the coast" } }], "Delegate Survey the coast"],
+  ["a patch", "apply_patch", [{ input: { patchText } }], "Apply patch a.ts and others (2 files)"],
+  ["a page", "webfetch", [{ input: { url: "https://a:tide@b.example" } }], "https://a:[REDACTED]@b.example"],
+  ["a task", "task", [{ input: { description: "Survey apiKey=tide" } }], "Delegate Survey apiKey=[REDACTED]"],
   ["reads of one file", "read", [{ input: gauge }, { input: { filePath: "gauge.ts" } }], "Read gauge.ts"],
   ["clicks", "ostrel_browser_click", [{}, {}], "Completed 2 browser operations"],
 ])("beside a thought, the line tells of %s", async (_, tool, states, name) => {
@@ -231,10 +234,30 @@ test("an edit keeps its row and the row its height, from the first letter to a f
   const { text, height } = edit({ status: "pending" });
   expect(text).toContain("Edit files");
   expect(edit({ status: "running", input })).toEqual({ text: expect.stringContaining("gauge.ts"), height });
+  expect(edit({ input, ...cutOff }).text).toContain("unconfirmed · /work/gauge.ts");
   const failed = edit({ status: "error", input, error: "No such text" });
   expect(failed).toEqual({ text: expect.stringContaining("Failed: Edit gauge.ts"), height });
   await page.getByRole("button", { name: "gauge.ts" }).click();
   await expect.element(page.getByText("No such text")).toBeVisible();
+});
+
+test("an opened read stays open when others join it, one that failed says why, and all fold once they are closed", async () => {
+  const { show } = mount();
+  const read = (id: string, state: object = {}) => toolPart("read", { input: { filePath: id }, ...state }, { id });
+  const group = (...parts: readonly ReturnType<typeof read>[]) => (
+    <ContinuousTurnActivity completed={false}>
+      <RoutineActivityGroup id="steps" batch inspectable views={groupPartsForDisplay(parts)} directory="/work" />
+    </ContinuousTurnActivity>
+  );
+  const first = read("a.ts", { output: "let a;" });
+  show(group(first));
+  await page.getByRole("button", { name: "a.ts" }).click();
+  show(group(first, read("b.ts"), read("c.ts", { status: "error", error: "No such file" })));
+  await page.getByRole("button", { name: "c.ts" }).click();
+  for (const text of ["let a;", "No such file"]) await expect.element(page.getByText(text)).toBeVisible();
+  await page.getByRole("button", { name: "a.ts" }).click();
+  await page.getByRole("button", { name: "c.ts" }).click();
+  await expect.element(page.getByRole("button", { name: "Read 2 files, 1 failed" })).toBeVisible();
 });
 
 test("a command in the background leads to its task", async () => {

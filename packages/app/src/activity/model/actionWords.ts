@@ -1,5 +1,5 @@
 import type { MessageKey } from "../../i18n/catalogue";
-import { getLocale, translateDynamic } from "../../i18n/translate";
+import { getLocale, translate, translateDynamic } from "../../i18n/translate";
 import type { ReadSource } from "../../thread/models/references";
 
 /** One call as one line: how it went, what was done, and with what. */
@@ -28,6 +28,12 @@ export function routinePresentationText(presentation: RoutineRowPresentation): s
 /** Without the words that are for screen readers only. */
 export function shownRowText(presentation: RoutineRowPresentation): string {
   return routinePresentationText({ ...presentation, lead: undefined });
+}
+
+/** "a.ts and others (2 files)"; nothing without a file. */
+export function nameFiles(files: readonly string[]): string | undefined {
+  const [name = "", ...others] = files;
+  return others.length === 0 ? name || undefined : translate("conversation.tool.namedFiles", { name, n: files.length });
 }
 
 const ACTION_STATUS_KEYS: Partial<Record<string, MessageKey>> = {

@@ -1,9 +1,11 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { translate } from "../../i18n/translate";
 import { redactCommandSecrets } from "../../thread/models/commandSecrets";
+import { cachedToolPartFileDiffs } from "../../thread/models/diffCache";
 import type { ThreadPartItem, ToolItem } from "../../thread/models/displayItems";
 import { memoryToolActivityLabel } from "../../thread/models/memoryLabels";
 import { firstFilledText, toolFields } from "../../thread/models/records";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { readToolReference } from "../../thread/models/references";
 import {
   browserActionLabel,
@@ -13,7 +15,7 @@ import {
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, effectiveToolStatus, resolveToolStatus } from "../../thread/models/toolStatus";
 import { stripDirectoryPrefix } from "../../util/paths";
-import { actionWords, type RoutineRowPresentation } from "./actionWords";
+import { actionWords, nameFiles, type RoutineRowPresentation } from "./actionWords";
 import { commandRowPresentation } from "./commandRow";
 import { isWaitingToolPart } from "./items";
 import { backgroundOutputReadTitle } from "./outputCoverage";
@@ -99,7 +101,7 @@ export function routineRowPresentation(
   const tool = normalizeToolName(part.tool);
   const interruption = describeToolInterruption(part);
   if (interruption) {
-    const target = toolActionTarget(tool, part, undefined);
+    const target = withoutSecrets(toolActionTarget(tool, part, undefined)) ?? patchedFiles(part, directory);
     return target === undefined ? { prefix: interruption.label } : { prefix: `${interruption.label} ·`, target };
   }
 
@@ -139,14 +141,14 @@ export function routineRowPresentation(
     case "spec":
       return act(specCommandLabel(toolFields(part).input));
     case "skill":
-      return act(translate("conversation.activity.skill"), toolInputText(part, "name") ?? redactedTitle(title));
+      return act(translate("conversation.activity.skill"), toolInputText(part, "name") ?? withoutSecrets(title));
     case "read": {
       const reference = readToolReference(part);
       const row = act(translate("conversation.verb.read"), shortPath(reference?.rawTarget));
       return { ...row, previewTarget: reference };
     }
     case "apply_patch":
-      return act(translate("conversation.verb.patch"));
+      return act(translate("conversation.verb.patch"), patchedFiles(part, directory));
     case "edit":
     case "write":
     case "patch": {
@@ -159,16 +161,22 @@ export function routineRowPresentation(
       return act(translate("conversation.verb.searchWeb"), toolInputText(part, "query"));
     case "webfetch":
     case "web_fetch":
-      return act(translate("conversation.verb.visitWeb"), toolInputText(part, "url"));
+      return act(translate("conversation.verb.visitWeb"), withoutSecrets(toolInputText(part, "url")));
     case "task":
-      return act(toolVerb(part.tool), toolActionTarget(tool, part, undefined));
+      return act(toolVerb(part.tool), withoutSecrets(toolActionTarget(tool, part, undefined)));
     default:
-      return act(toolVerb(part.tool), title === toolVerb(part.tool) ? undefined : redactedTitle(title));
+      return act(toolVerb(part.tool), title === toolVerb(part.tool) ? undefined : withoutSecrets(title));
   }
 }
 
-function redactedTitle(title: string | undefined): string | undefined {
-  return title === undefined ? undefined : redactCommandSecrets(title);
+/** Only the text of a patch names them. */
+function patchedFiles(part: ToolPart, directory: string): string | undefined {
+  return nameFiles(cachedToolPartFileDiffs(part).map(({ file }) => stripDirectoryPrefix(directory, file)));
+}
+
+/** Of words and addresses. In source code, such as a search's pattern, more than secrets would go. */
+function withoutSecrets(text: string | undefined): string | undefined {
+  return text === undefined ? undefined : redactKeyValueSecrets(redactCommandSecrets(text));
 }
 
 function commandTarget(part: ToolPart): string | undefined {

@@ -4,7 +4,8 @@ import { countFileDiffChanges, type ToolFileDiff } from "../../thread/models/dif
 import type { ToolItem } from "../../thread/models/displayItems";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
-import { actionStatusText } from "../model/actionWords";
+import { actionStatusText, nameFiles } from "../model/actionWords";
+import { routineRowPresentation } from "../model/routineRows";
 import { type ActivityStatus, activityStatusLabel, hasTakenEffect, isLiveActivityStatus } from "../model/status";
 import { PatchActivityIcon, toolIcon } from "../output/icons";
 import { ToolErrorView } from "../output/ToolOutput";
@@ -27,13 +28,6 @@ export interface PatchSummaryProps {
   readonly compact: boolean;
 }
 
-function fileListText(files: readonly string[], title: string | undefined): string {
-  const [first] = files;
-  // While an edit is being written, its file isn't known yet.
-  if (first === undefined) return title || translate("conversation.activity.editFiles");
-  return files.length === 1 ? first : translate("conversation.tool.namedFiles", { name: first, n: files.length });
-}
-
 function patchActionText(status: ActivityStatus, isPatch: boolean): string {
   const isUnclear = status === "warning" || status === "unknown";
   const verb = translate(isPatch ? "conversation.verb.patch" : "conversation.verb.edit");
@@ -53,7 +47,8 @@ export function PatchSummary(props: PatchSummaryProps) {
   const { item, error, status, directory, compact } = props;
   const { part } = item;
   const files = props.files.map(({ file }) => stripDirectoryPrefix(directory, file));
-  const fileText = fileListText(files, props.title);
+  // While an edit is being written, its file isn't known yet.
+  const fileText = nameFiles(files) ?? (props.title || translate("conversation.activity.editFiles"));
   const counts = hasTakenEffect(status) ? sumFileChanges(props.files) : undefined;
   const isPatch = part.tool.trim().toLowerCase() === "apply_patch";
   const icon = isPatch ? <PatchActivityIcon className="i" /> : toolIcon(part.tool);
@@ -87,7 +82,7 @@ export function PatchSummary(props: PatchSummaryProps) {
         <ActivityTimeline variant="flat">
           <ActivityListRow
             status={status}
-            title={<RoutineRowTitle presentation={{ prefix: action, target: fileText }} />}
+            title={<RoutineRowTitle presentation={routineRowPresentation(part, status, directory)} />}
             leadingIcon={icon}
             toggleTestId="apply-patch-summary"
             autoOpenPolicy="critical-only"

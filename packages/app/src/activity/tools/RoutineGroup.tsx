@@ -196,12 +196,12 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
   const parts = flattenViewParts(views);
   const isAlone = batch && views.length === 1 && parts.length === 1 && !parts.some(showsPicture);
-  /** Once a row has been opened, nothing comes above it or hides it: calls that follow stand below. */
-  const [keepsRows, setKeepsRows] = useState(false);
-  const isHeadless = isAlone || keepsRows || props.titled === true;
+  /** While a row is open, nothing comes above it or hides it: calls that follow stand below. */
+  const [openRows, setOpenRows] = useState(0);
+  const isHeadless = isAlone || openRows > 0 || props.titled === true;
   const beforeRowToggle = (toggle: HTMLElement) => {
     beforeToggle?.(toggle);
-    if (isHeadless) setKeepsRows(true);
+    if (isHeadless) setOpenRows((count) => count + (toggle.ariaExpanded === "true" ? -1 : 1));
   };
   const rows = (
     <>

@@ -5,7 +5,12 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { normalizeSafeID, requestOpenDiff } from "../../state/paneRequests";
 import { countFileDiffChanges } from "../../thread/models/diffs";
-import type { ExploredGroup, ThreadPartItem, ToolItem } from "../../thread/models/displayItems";
+import {
+  type ExploredGroup,
+  groupPartsForDisplay,
+  type ThreadPartItem,
+  type ToolItem,
+} from "../../thread/models/displayItems";
 import { toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
@@ -42,7 +47,7 @@ export interface RoutineViewRowsProps {
 
 /** The lines of one display item: a command, a read, a changed file each. */
 export const RoutineViewRows = memo(function RoutineViewRows(props: RoutineViewRowsProps) {
-  const { view } = props;
+  const { view, directory } = props;
   useLocale();
   if (view.type === "terminal-activity") {
     return view.items.map((item) => (
@@ -55,15 +60,13 @@ export const RoutineViewRows = memo(function RoutineViewRows(props: RoutineViewR
       />
     ));
   }
-  if (view.type === "explored") {
-    return view.parts.map((part) => <ExploredPartRow key={part.id} {...props} part={part} />);
-  }
-  if (view.type !== "tool" || view.view.kind !== "tool") return null;
-  return view.view.isDiff && view.view.files.length > 0 ? (
-    <EditRows {...props} item={view} toolView={view.view} />
-  ) : (
-    <ToolRow {...props} item={view} toolView={view.view} />
-  );
+  const items =
+    view.type === "explored" ? view.parts.flatMap((part) => groupPartsForDisplay([part], directory)) : [view];
+  return items.map((item) => {
+    if (item.type !== "tool" || item.view.kind !== "tool") return null;
+    const Rows = item.view.isDiff && item.view.files.length > 0 ? EditRows : ToolRow;
+    return <Rows key={item.id} {...props} item={item} toolView={item.view} />;
+  });
 }, hasSameTools);
 
 function sourceMarks(part: ToolPart, { sourceMessageIDByPartID }: RoutineViewRowsProps) {
@@ -78,38 +81,6 @@ function rowFact(part: ToolPart, status: ActivityStatus): string | undefined {
 
 function runningTime(part: ToolPart, status: ActivityStatus): ReactNode {
   return status === "running" && <ElapsedDuration start={toolFields(part).start} />;
-}
-
-function ExploredPartRow(props: RoutineViewRowsProps & { readonly part: ToolPart }) {
-  const { part, directory, active = true, waitingToolReferences, onWorkspacePreview } = props;
-  const status = toolPartStatus(part, active, waitingToolReferences);
-  const presentation = routineRowPresentation(part, status, directory);
-  const coverage = readToolOutputCoverage(part);
-  const { output, status: stateStatus } = toolFields(part);
-  const isPartial = Boolean(coverage && (coverage.truncated || coverage.omittedCodeUnits || coverage.outputPath));
-  const hasDetail = stateStatus === "completed" && isPartial;
-  return (
-    <ActivityListRow
-      status={status}
-      className="explored-activity-row"
-      title={
-        <RoutineRowTitle presentation={presentation} onWorkspacePreview={hasDetail ? undefined : onWorkspacePreview} />
-      }
-      titleLive={isLiveActivityStatus(status)}
-      titleLiveText={routinePresentationText(presentation)}
-      subtitle={hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
-      leadingIcon={toolIcon(part.tool)}
-      statusSlot={rowFact(part, status)}
-      durationSlot={runningTime(part, status)}
-      headerAction={
-        hasDetail && onWorkspacePreview && <OpenFileButton presentation={presentation} onOpen={onWorkspacePreview} />
-      }
-      autoOpenPolicy="manual"
-      {...sourceMarks(part, props)}
-    >
-      {hasDetail && <ToolOutputPayload output={output} coverage={coverage} />}
-    </ActivityListRow>
-  );
 }
 
 interface ToolItemProps extends RoutineViewRowsProps {

@@ -73,6 +73,7 @@ export function createSessionOwnershipClient(
   transport: RequestTransport,
   directory: string,
   sessionID: string,
+  signal?: AbortSignal,
 ): SessionOwnershipClient {
   const path = `/session/${encodeURIComponent(sessionID)}/ownership`;
 
@@ -80,7 +81,8 @@ export function createSessionOwnershipClient(
     const method = body ? "POST" : "GET";
     try {
       // Without a time limit: a busy engine has taken nothing away, and until it answers its last answer holds.
-      return parseSessionOwnership(await callEngine(transport, path + suffix, { directory, method, body }), sessionID);
+      const options = { directory, method, body, signal } as const;
+      return parseSessionOwnership(await callEngine(transport, path + suffix, options), sessionID);
     } catch (error) {
       if (!(error instanceof ApiResponseError)) throw error;
       const { status, body: reply } = error;

@@ -69,6 +69,20 @@ describe("a session", () => {
     ]);
   });
 
+  test("that is left while its engine is busy soon frees the connection", async () => {
+    const { clock, engine } = testPage({ engine: [{ get: ROUTE, reply: MINE, delayMs: 90_000 }] });
+    const ends: string[] = [];
+    const fetch: typeof engine.fetch = (input, init) => {
+      init?.signal?.addEventListener("abort", () => ends.push(ROUTE));
+      return engine.fetch(input, init);
+    };
+    const ownership = createSessionOwnershipController({ transport: { ...engine, fetch } }, "/w", "s", clock);
+    await attach({ ownership, clock });
+    ownership.dispose();
+    await clock.advance(5_000);
+    expect(ends).toEqual([ROUTE]);
+  });
+
   test("that another process drives isn't taken without being asked", async () => {
     const page = open({ get: ROUTE, reply: FOREIGN }, { post: ROUTE, reply: FOREIGN });
     await attach(page);

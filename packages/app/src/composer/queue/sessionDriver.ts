@@ -18,6 +18,8 @@ import {
 
 const REATTACH_TRIES = 3;
 const REATTACH_DELAY_MS = 2_000;
+/** How long requests may go on once nobody waits for them: a browser has few at a time. */
+const LAST_REQUESTS_MS = 5_000;
 
 /** After one of these a session isn't attached again without being asked. */
 const LASTING_ERRORS: ReadonlySet<OwnershipErrorKind | undefined> = new Set([
@@ -77,7 +79,8 @@ export function createSessionOwnershipController(
   const registry = SESSION_OWNERSHIP_BY_RUNTIME(runtime);
   const key = directorySessionKey(directory, sessionID);
   const name = Symbol(key);
-  const client = createSessionOwnershipClient(runtime.transport, directory, sessionID);
+  const requests = new AbortController();
+  const client = createSessionOwnershipClient(runtime.transport, directory, sessionID, requests.signal);
   const clientID = crypto.randomUUID();
   const changes = createEmitter();
   const inOrder = serialChain();
@@ -182,6 +185,7 @@ export function createSessionOwnershipController(
       if (snapshots?.size === 0) registry.delete(key);
       if (heldEpoch !== undefined) giveBack(heldEpoch);
       heldEpoch = undefined;
+      timers.after(LAST_REQUESTS_MS, () => requests.abort());
     },
   };
 }

@@ -96,6 +96,8 @@ async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedD
   if (parsed.numberingPart) countLists(container, parsed.numberingPart);
   layOutFormulas(container);
   styleNumbers(container);
+  // Word stretches them to their frames.
+  for (const picture of container.querySelectorAll("svg > image")) picture.setAttribute("preserveAspectRatio", "none");
   const sections = [...container.querySelectorAll<HTMLElement>(PAGE_SELECTOR)];
   sizePages(sections);
   countPages(sections);

@@ -1,4 +1,4 @@
-import { attribute, child, isOn, make, prefixedAttribute } from "./xml";
+import { attribute, child, isOn, make, numberOf, prefixedAttribute } from "./xml";
 
 /**
  * Seals and letterheads lie behind the text. The renderer would lay them over it, and make room for them. Drawings of the
@@ -6,9 +6,11 @@ import { attribute, child, isOn, make, prefixedAttribute } from "./xml";
  */
 
 const EMU_PER_POINT = 12_700;
+const UNITS_PER_DEGREE = 60_000;
+const UNITS_PER_WHOLE = 100_000;
 const AXES = [
-  { position: "positionH", word: "mso-position-horizontal", edge: "left", length: "width", extent: "cx" },
-  { position: "positionV", word: "mso-position-vertical", edge: "top", length: "height", extent: "cy" },
+  { position: "positionH", word: "mso-position-horizontal", edge: "left", length: "width", extent: "cx", cut: "lr" },
+  { position: "positionV", word: "mso-position-vertical", edge: "top", length: "height", extent: "cy", cut: "tb" },
 ] as const;
 
 /** Word's own words for a place, and those of browsers. */
@@ -26,14 +28,18 @@ const HEIGHTS = [
 /** Puts a picture behind the text into the old form, at the beginning of its paragraph. */
 export function layBehind(drawing: Element): boolean {
   const anchor = child(drawing, "anchor");
-  const picture = prefixedAttribute(drawing.querySelector("graphicData > pic blip") ?? undefined, "embed");
+  const find = (selector: string) => drawing.querySelector(`graphicData > pic ${selector}`) ?? undefined;
+  const picture = prefixedAttribute(find("blip"), "embed");
   const run = child(drawing.closest("p") ?? undefined, "r");
   // Text that flows around a picture isn't in front of it, though Word may say so.
   if (!picture || !run || !child(anchor, "wrapNone") || !isOn(anchor, "behindDoc")) return false;
   const points = (emus: string | null | undefined) => `${Number(emus ?? 0) / EMU_PER_POINT}pt`;
-  const style = AXES.flatMap(({ position, word, edge, length, extent }) => {
+  const style = AXES.flatMap(({ position, word, edge, length, extent, cut }) => {
     const place = child(anchor, position);
+    const [before = 0, after = 0] = [...cut].map((side) => (numberOf(find("srcRect"), side) ?? 0) / UNITS_PER_WHOLE);
+    const shown = 1 - before - after;
     return [
+      `--${edge}:${(-100 * before) / shown}%;--${length}:${100 / shown}%`,
       `${length}:${points(attribute(child(anchor, "extent"), extent))}`,
       `margin-${edge}:${points(child(place, "posOffset")?.textContent)}`,
       `${word}:${child(place, "align")?.textContent ?? ""}`,
@@ -42,7 +48,10 @@ export function layBehind(drawing: Element): boolean {
   });
   const shape = make(drawing, "shape", make(drawing, "imagedata"));
   shape.firstElementChild?.setAttribute("id", picture.value);
-  shape.setAttribute("style", ["position:absolute;z-index:-1", ...style].join(";"));
+  const turn = `rotate:${(numberOf(find("xfrm"), "rot") ?? 0) / UNITS_PER_DEGREE}deg`;
+  // Below zero for all heights, and in their order.
+  const layer = `z-index:${(numberOf(anchor, "relativeHeight") ?? 0) - 2 ** 31}`;
+  shape.setAttribute("style", ["position:absolute", layer, turn, ...style].join(";"));
   run.prepend(make(drawing, "pict", shape));
   placeBehind(shape);
   return true;

@@ -611,8 +611,9 @@ test("seals and letterheads in a header or footer lie behind the text, and make 
   const side = 2_540_000; // 200 points
   const place = (axis: string) =>
     `<wp:position${axis} relativeFrom="page"><wp:posOffset>0</wp:posOffset></wp:position${axis}>`;
-  const picture = `<w:drawing><wp:anchor behindDoc="1">${place("H")}${place("V")}<wp:extent cx="${side}" cy="${side}"/><wp:wrapNone/>
-    <a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="i"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:anchor></w:drawing>`;
+  const picture = (height: number, cut: number) =>
+    `<w:drawing><wp:anchor behindDoc="1" relativeHeight="${height}">${place("H")}${place("V")}<wp:extent cx="${side}" cy="${side}"/><wp:wrapNone/>
+    <a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="i"/><a:srcRect r="${cut}"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:anchor></w:drawing>`;
   const old = `<w:pict><v:shape style="position:absolute;left:0;width:200pt;height:200pt;z-index:-2516;mso-position-horizontal:right"><v:imagedata r:id="i"/></v:shape></w:pict>`;
   const words = "<w:r><w:t>Words</w:t></w:r>";
   const margin = (name: string, drawing: string) =>
@@ -625,17 +626,20 @@ test("seals and letterheads in a header or footer lie behind the text, and make 
       {
         "word/_rels/document.xml.rels": relations({ h: ["header", "header.xml"], f: ["footer", "footer.xml"] }),
         "word/header.xml": margin("hdr", old),
-        "word/footer.xml": margin("ftr", picture),
+        "word/footer.xml": margin("ftr", picture(1, 0) + picture(2, 50_000)),
       },
     ),
   );
-  await expect.poll(() => paper()?.querySelectorAll("svg").length).toBe(2);
+  await expect.poll(() => paper()?.querySelectorAll("svg").length).toBe(3);
   const page = paper()?.querySelector("section")?.getBoundingClientRect() ?? new DOMRect();
   const [seal, letterhead] = [...(paper()?.querySelectorAll("svg") ?? [])].map((each) => each.getBoundingClientRect());
   expect(seal?.right).toBeCloseTo(page.right, 0);
   expect([letterhead?.left, letterhead?.top]).toEqual([page.left, page.top]);
   const at = (x: number, y: number) => paper()?.elementFromPoint(x, y)?.localName;
-  expect(at(page.left + 5, page.top + 5)).toBe("image");
+  // The upper one, of which the right half was cut off.
+  const upper = paper()?.elementFromPoint(page.left + 5, page.top + 5);
+  expect(upper?.localName).toBe("image");
+  expect(upper?.getBoundingClientRect().width).toBeCloseTo(2 * (letterhead?.width ?? 0), 0);
   const lines = [...(paper()?.querySelectorAll("header p, article p") ?? [])].map((line) =>
     line.getBoundingClientRect(),
   );
