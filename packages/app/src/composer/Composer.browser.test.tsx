@@ -12,6 +12,7 @@ import { isWindowAt, setCurrentWorkspace } from "../runtime/workspace/currentWor
 import { openTable } from "../state/pageDatabase";
 import { sendQueue } from "../state/sendQueue";
 import { updateSettings } from "../state/settings";
+import { watchTyping } from "../ui/typing";
 import { storedSessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
 import { Composer } from "./Composer";
@@ -280,6 +281,22 @@ test("Enter right behind a composed word sends that word, and no letter that fol
   expect(text()).toBe("and");
 });
 
+test("undoing in mid-word, or pasting before its letters, ends the word, and Enter sends", async () => {
+  await open();
+  await userEvent.keyboard("See ");
+  await cdp().send("Input.imeSetComposition", { text: "kan", selectionStart: 0, selectionEnd: 0 });
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "README ");
+  field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  await expect.poll(text).toBe("See README kan");
+  await userEvent.keyboard("{End}");
+  await cdp().send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}");
+  await expect.poll(() => field()?.textContent).toBe("See README kan");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toEqual([[SESSION, "See README kan"]]);
+});
+
 test("a prompt that comes back while an input method composes goes before the composed words", async () => {
   await open();
   await userEvent.keyboard("and ");
@@ -463,6 +480,30 @@ test("a new conversation gets the level and the choices made for it, and all tha
   expect(writes).toEqual([{ active: true }]);
   expect(sendQueue.getSnapshot()[0]?.request.agent).toBe("plan");
   expect(readComposerPrefs("ses_other")).toMatchObject({ executionIntent: "plan", planAutoApproval: true });
+});
+
+test("a new conversation opens when the user pauses, since composed letters would be lost; its prompts don't wait", async () => {
+  const typing = new AbortController();
+  onTestFinished(() => typing.abort());
+  watchTyping(typing.signal);
+  const compose = async (text: string) => {
+    await cdp().send("Input.imeSetComposition", { text: "ran", selectionStart: 3, selectionEnd: 3 });
+    await cdp().send("Input.insertText", { text });
+  };
+  const { creation, shown } = await openNew();
+  await userEvent.keyboard("Plan it{Enter}");
+  await compose("然后");
+  creation.resolve("ses_other");
+  await expect.poll(queued).toEqual([["ses_other", "Plan it"]]);
+  await userEvent.keyboard("{Enter}");
+  await compose("还有");
+  await expect.poll(queued).toEqual([
+    ["ses_other", "Plan it"],
+    ["ses_other", "然后"],
+  ]);
+  expect(shown).toEqual([]);
+  await expect.poll(() => shown, { timeout: 3_000 }).toEqual(["ses_other"]);
+  expect(readComposerDraft(DIRECTORY, "ses_other")).toBe("还有");
 });
 
 test.each([

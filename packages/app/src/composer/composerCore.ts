@@ -315,9 +315,10 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       return taken;
     },
     moveDraft(target) {
-      const { text: typed, attachments } = state.getSnapshot();
+      const { text: draft, attachments } = state.getSnapshot();
       draftSessionID = target;
-      writeComposerDraft(directory, target, typed, attachments);
+      // The user may be there already, and typing.
+      returnDraft({ directory, sessionID: target, draft, attachments, filePaths: [] });
       core.setText("", { attachments: [] });
     },
     setPrefs(next) {

@@ -215,6 +215,21 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     addEventListener("keydown", finish, true);
   };
 
+  /**
+   * An input method never ends a word whose letters were taken away. Undoing does that, and pasting before the letters,
+   * where some input methods leave the caret: so these end the word first.
+   */
+  const endWord = (event: Event) => {
+    if (!isComposing) return;
+    const takesLetters =
+      event instanceof InputEvent
+        ? event.inputType.startsWith("history")
+        : getSnapshot().selection.end <= begun.selection.start;
+    if (!takesLetters) return;
+    element.blur();
+    element.focus({ preventScroll: true });
+  };
+
   editor.update(
     () => {
       $writeContent(initialText, true);
@@ -225,6 +240,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   element.addEventListener("focus", onFocus);
   element.addEventListener("compositionstart", onCompositionStart);
   element.addEventListener("compositionend", onCompositionEnd);
+  for (const type of ["paste", "beforeinput"]) element.addEventListener(type, endWord);
   editor.setRootElement(element);
   const stops = [
     registerPlainText(editor),
@@ -305,6 +321,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       element.removeEventListener("focus", onFocus);
       element.removeEventListener("compositionstart", onCompositionStart);
       element.removeEventListener("compositionend", onCompositionEnd);
+      for (const type of ["paste", "beforeinput"]) element.removeEventListener(type, endWord);
       editor.setRootElement(null);
     },
   };

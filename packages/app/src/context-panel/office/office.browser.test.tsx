@@ -606,6 +606,36 @@ test("a number has the letters of its paragraph's mark, and the texts of a centr
   expect(cell && getComputedStyle(cell).textAlign).toBe("start");
 });
 
+test("a text stands as far behind its number as Word puts it", async () => {
+  const level = (depth: number, indent: string, more = "") =>
+    `<w:lvl w:ilvl="${depth}"><w:numFmt w:val="lowerRoman"/><w:lvlText w:val="%${depth + 1}."/>${more}<w:pPr><w:ind ${indent}/></w:pPr></w:lvl>`;
+  const levels = [
+    level(0, 'w:left="0"'),
+    level(1, 'w:left="840" w:hanging="420"'),
+    level(2, 'w:left="1260" w:hanging="180"', '<w:lvlJc w:val="right"/>'),
+  ];
+  const line = (depth: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>a</w:t></w:r></w:p>`;
+  show(
+    "plan.docx",
+    wordDocument([0, 1, 2, 2, 2].map(line).join(""), {
+      "word/_rels/document.xml.rels": relations({
+        n: ["numbering", "numbering.xml"],
+        s: ["settings", "settings.xml"],
+      }),
+      "word/settings.xml": `<w:settings ${WORD}><w:defaultTabStop w:val="420"/></w:settings>`,
+      "word/numbering.xml": `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    }),
+  );
+  const places = () => {
+    const { left = 0 } = paper()?.querySelector("article")?.getBoundingClientRect() ?? {};
+    const scale = paper()?.querySelector("article")?.currentCSSZoom ?? 1;
+    const texts = [...(paper()?.querySelectorAll("p > :last-child") ?? [])];
+    return texts.map((text) => Math.round((text.getBoundingClientRect().left - left) / scale));
+  };
+  await expect.poll(places).toEqual([28, 56, 84, 84, 84]);
+});
+
 test("seals and letterheads in a header or footer lie behind the text, and make no room for themselves", async () => {
   const spaces = ["a", "pic", "v", "wp"].map((prefix) => `xmlns:${prefix}="${prefix}"`).join(" ");
   const side = 2_540_000; // 200 points
@@ -823,4 +853,16 @@ test.each([
 ])("%s never reaches a reader", async (name, content, notice) => {
   root.render(<OfficeDocumentPreview name={name} mime="" base64={btoa(content)} />);
   await expect.poll(() => find(".preview-notice")?.textContent).toContain(notice);
+});
+
+test("on Windows, a document shown large begins below the window's own buttons", async () => {
+  await import("../../ui/base.css");
+  const { dataset } = document.documentElement;
+  dataset["ostrelPlatform"] = "win32";
+  onTestFinished(() => {
+    delete dataset["ostrelPlatform"];
+  });
+  show("a.docx", wordDocument("<w:p/>"));
+  await page.getByRole("button", { name: "Fullscreen preview" }).click();
+  expect(find(".office-frame")?.getBoundingClientRect().top).toBe(32);
 });

@@ -67,7 +67,7 @@ afterEach(() => {
   root.unmount();
   place.remove();
   world.dispose();
-  sessionStorage.clear();
+  localStorage.clear();
 });
 
 function render(props: Partial<ContextPanelProps> = {}) {
@@ -194,7 +194,11 @@ test("an unticked file stays unticked when a hook puts it away while it runs", a
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
 });
 
-test("a file that was unticked and then committed elsewhere is ticked when it changes anew", async () => {
+test.each([
+  ["ticked when it changes anew after it was committed elsewhere", entry("b.ts", { added: 2 }), "true"],
+  ["still unticked when it was only put away, as by a stash", entry("b.ts"), "false"],
+  ["still unticked when git can't tell what has changed in it", entry("b.ts", { added: null, removed: null }), "false"],
+])("an unticked file is %s", async (_name, back, isTicked) => {
   const requests = [open("diff")];
   render({ requests });
   await press("Show files");
@@ -206,9 +210,26 @@ test("a file that was unticked and then committed elsewhere is ticked when it ch
   const later = Date.now() + 100_000;
   vi.spyOn(Date, "now").mockReturnValue(later);
   onTestFinished(() => void vi.restoreAllMocks());
-  await tell([entry("a.ts"), entry("b.ts"), entry("c.ts")]);
+  await tell([entry("a.ts"), back, entry("c.ts")]);
   render({ requests });
-  await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("true");
+  await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe(isTicked);
+});
+
+test("an unticked file stays unticked though another project in the repository holds an older list", async () => {
+  const other = `${directory}/app`;
+  world.runtime.actions.ensureInstance(other);
+  world.runtime.store.update(({ instances }) => {
+    const project = { id: "prj_1", vcs: "git" as const, worktree: directory };
+    Object.assign(instances[other] ?? {}, { fileStatus: [], project });
+  });
+  render({ requests: [open("diff")] });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  const later = Date.now() + 100_000;
+  vi.spyOn(Date, "now").mockReturnValue(later);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await tell([entry("a.ts"), entry("b.ts", { added: 2 })]);
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(1)");
 });
 
 test("a commit has what the agent has just edited, though git takes its time to tell", async () => {
@@ -279,6 +300,7 @@ test("discarding asks first, about the files that are listed, and takes all of t
   await expect
     .poll(() => sent("/experimental/git/discard").map(({ body }) => body))
     .toEqual([{ paths: ["a.ts", "b.ts"] }]);
+  await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("true");
 });
 
 test("a diff is read again when its file is edited, though its counts stay the same", async () => {

@@ -70,7 +70,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const reviewDirectory = useReviewDirectory(directory);
   const files = useUncommittedFiles(directory);
   const branch = useRuntimeSelector((state) => state.instances[directory]?.vcs?.branch, [directory]);
-  const { tickedOf, toggle, duringCommit } = useCommitSelection(reviewDirectory);
+  const { tickedOf, toggle, duringCommit } = useCommitSelection(directory, reviewDirectory);
   const checked = new Set(tickedOf(files));
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
   const { message, setMessage, giveBack } = useCommitMessage(directory);
@@ -129,6 +129,9 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         reviewDirectory,
         files.map(({ path }) => path),
       );
+      // Whatever gets these names next is new.
+      const ticked = new Set(tickedOf(files));
+      for (const { path } of files) if (!ticked.has(path)) toggle(path);
       return undefined;
     };
     if (!busy) void run("discard", discardAll);
