@@ -123,7 +123,8 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     // The turn stands still at a question, so that it can be seen while it runs.
     const read = { tool: "read", input: { filePath: "README.md" } };
     const ask = [{ header: "Go on", question: "Go on?", options: [{ label: "Yes", description: "" }] }];
-    await app.engine("POST", "/test/steps", { body: { steps: [read, { ask }, { say: "That is README.md." }] } });
+    const steps = [read, { tool: "glob", input: { pattern: "*.md" } }, { ask }, { say: "That is README.md." }];
+    await app.engine("POST", "/test/steps", { body: { steps } });
     await send("read README.md");
     await page.getByTestId("msg-user").filter({ hasText: "read README.md" }).waitFor();
     await page.getByTestId("unified-routine-activity-toggle").waitFor();

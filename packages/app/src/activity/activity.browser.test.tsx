@@ -12,6 +12,7 @@ import { groupPartsForDisplay, groupTerminalActivity } from "../thread/models/di
 import { sessionToolCallKey } from "../util/ids";
 import { type ActivityItem, buildActivityItems } from "./model/items";
 import { ActivityHistoryViewport } from "./rows/ActivityHistoryViewport";
+import { ActivityListRow, ActivityTimeline } from "./rows/ActivityRows";
 import { ContinuousTurnActivity } from "./rows/ContinuousTurnActivity";
 import { AssistantPartView } from "./tools/AssistantPart";
 import { BatchedProcessItems, RoutineActivityGroup } from "./tools/RoutineGroup";
@@ -258,6 +259,33 @@ test("an opened read stays open when others join it, one that failed says why, a
   await page.getByRole("button", { name: "a.ts" }).click();
   await page.getByRole("button", { name: "c.ts" }).click();
   await expect.element(page.getByRole("button", { name: "Read 2 files, 1 failed" })).toBeVisible();
+});
+
+test("a closed row folds with the next step, also after a row in it was open, and the lines that hide it take its focus", async () => {
+  const { show } = mount();
+  const turn = (count: number, completed = false) => {
+    const calls = Array.from({ length: count }, (_, id) => toolPart("skill", {}, { id: `${id}` }));
+    const views = groupPartsForDisplay(calls, "/work");
+    show(
+      <ContinuousTurnActivity completed={completed}>
+        <RoutineActivityGroup id="steps" batch views={views} directory="/work">
+          <ActivityListRow status="completed" title="Survey">
+            <ActivityTimeline>
+              <ActivityListRow status="completed" title="Look">
+                Low tide
+              </ActivityListRow>
+            </ActivityTimeline>
+          </ActivityListRow>
+        </RoutineActivityGroup>
+      </ContinuousTurnActivity>,
+    );
+  };
+  turn(1);
+  for (const name of ["Survey", "Look", "Survey"]) await page.getByRole("button", { name }).click();
+  turn(2);
+  await expect.element(page.getByRole("button", { name: "2 tool operations" })).toHaveFocus();
+  turn(2, true);
+  await expect.element(page.getByRole("button", { name: "Thinking and actions" })).toHaveFocus();
 });
 
 test("a command in the background leads to its task", async () => {

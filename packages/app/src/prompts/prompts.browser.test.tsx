@@ -489,6 +489,43 @@ test("after two questions were skipped with the same button, the composer has th
   await focusOn(composer());
 });
 
+test.each([
+  ["their numbers", () => userEvent.keyboard("13")],
+  [
+    "clicks",
+    async () => {
+      await button("Small").click();
+      await button("Huge").click();
+    },
+  ],
+])("Enter sends several answers that were chosen by %s", async (_, choose) => {
+  const sizes = { header: "Size", question: "Which sizes?", options: SIZES, multiple: true };
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1", { questions: [sizes] })] },
+    { post: "/question/*/reply", reply: true },
+  ]);
+  await expect.poll(panel).not.toBeNull();
+  await focusOn(panel());
+  await choose();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Small", "Huge"]] }]);
+});
+
+test("a question stays while it is answered, though the agent asks another one", async () => {
+  const { runtime, send } = await open([]);
+  const [parent] = runtime.store.get().instances[DIRECTORY]?.sessions ?? [];
+  if (!parent) throw new Error("There is no conversation");
+  send("session.created", { info: { ...parent, id: "ses_child", parentID: SESSION, title: "Look at the sizes" } });
+  send("question.asked", question("que_1", { sessionID: "ses_child" }));
+  await expect.poll(panel).not.toBeNull();
+  await focusOn(panel());
+  await userEvent.keyboard("Gre");
+  send("question.asked", question("que_2", { questions: pages(1) }));
+  await expect.element(page.getByText("Pending questions")).toBeVisible();
+  await userEvent.keyboard("en");
+  await expect.element(page.getByRole("textbox", { name: "Custom answer" })).toHaveValue("Green");
+});
+
 test("a double click answers one question, not the next one too", async () => {
   const size = { header: "Size", question: "Which size?", options: [{ label: "Small" }, { label: "Large" }] };
   const { sent } = await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, size] })] }]);

@@ -37,7 +37,13 @@ export function ImageLightbox({ src, name, onClose }: ImageLightboxProps) {
         <Button ref={closeRef} icon size="l" aria-label={translate("message.imagePreviewClose")} onClick={onClose}>
           <X className="i" />
         </Button>
-        <img src={shownAddress(src)} alt={label} />
+        <img
+          src={shownAddress(src)}
+          alt={label}
+          onLoad={({ currentTarget: { naturalHeight, naturalWidth } }) =>
+            dialogRef.current?.toggleAttribute("data-tall", naturalHeight > 3 * naturalWidth)
+          }
+        />
         <p>{label}</p>
       </div>
     </div>,

@@ -87,7 +87,7 @@ test.each<[string, readonly ThreadPartItem[], ActivityItemOptions | undefined, r
       call("d", "question"),
     ],
     undefined,
-    ["plan:a", "subagent:b", "internal-process:c,d"],
+    ["plan:a", "subagent:b", "internal-process:c", "question:d"],
   ],
 ])("%s", (_name, views, options, expected) => {
   expect(shape(views, options)).toEqual(expected);

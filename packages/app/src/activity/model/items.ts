@@ -143,7 +143,7 @@ export function isWaitingToolPart(part: ToolPart, waiting: ReadonlySet<string> |
 // Steps of a turn
 
 interface SingleItem {
-  readonly kind: "narration" | "subagent" | "plan" | "mutation" | "material";
+  readonly kind: "narration" | "question" | "subagent" | "plan" | "mutation" | "material";
   readonly id: string;
   readonly view: ThreadPartItem;
 }
@@ -237,6 +237,10 @@ export function buildActivityItems(
       continue;
     }
     open.tasks = undefined;
+    if (tool === "question") {
+      addSingle("question", view);
+      continue;
+    }
     if (!stableToolLayout && (isWaiting || isFailedActivityItem(view))) {
       addSingle("material", view);
       continue;
@@ -366,7 +370,7 @@ export function viewsOfItem(item: ActivityItem): readonly ThreadPartItem[] {
   return "view" in item ? [item.view] : item.views;
 }
 
-/** Folds steps in a row into one batch; the agent's words and plans part them. */
+/** Folds steps in a row into one batch; the agent's words, questions and plans part them. */
 export function batchProcessItems(items: readonly ActivityItem[]): readonly ProcessBatchEntry[] {
   const entries: (
     | Extract<ProcessBatchEntry, { kind: "entry" }>
@@ -376,6 +380,7 @@ export function batchProcessItems(items: readonly ActivityItem[]): readonly Proc
     const views = viewsOfItem(item);
     const isBatched =
       item.kind !== "narration" &&
+      item.kind !== "question" &&
       item.kind !== "plan" &&
       views.every((view) => BATCHED_VIEW_TYPES.has(view.type) && !PEER_TOOL_NAMES.has(viewToolName(view)));
     const last = entries.at(-1);

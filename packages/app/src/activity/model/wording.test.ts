@@ -35,6 +35,7 @@ test("counts read as a sentence in both languages", () => {
   expect(summaryOf(call("skill"), call("read"), call("websearch"))).toBe(
     "Loaded 1 skill and read 1 file and searched the web",
   );
+  expect(summaryOf(call("grep"), call("task"), call("task"))).toBe("Searched 1 time and delegated 2 tasks");
 });
 
 test("a file counts once, however often and by whatever name it is read or changed", () => {

@@ -28,7 +28,7 @@ export const COMMAND_TOOLS: ReadonlySet<string> = new Set(["bash", "shell", "ter
 export const SSH_TOOLS: ReadonlySet<string> = new Set(["ssh_connect", "ssh_exec", "ssh_disconnect"]);
 export const WEB_TOOLS: ReadonlySet<string> = new Set(["websearch", "web_search", "webfetch", "web_fetch"]);
 
-type SummaryFamily = "skill" | "read" | "search" | "commands" | "edit" | "web" | "browser" | "spec";
+type SummaryFamily = "skill" | "read" | "search" | "commands" | "edit" | "web" | "browser" | "spec" | "agents";
 
 /** Nothing for tools that no summary counts. */
 function summaryToolFamily(name: string): SummaryFamily | undefined {
@@ -39,6 +39,7 @@ function summaryToolFamily(name: string): SummaryFamily | undefined {
   if (COMMAND_TOOLS.has(tool) || SSH_TOOLS.has(tool)) return "commands";
   if (EDIT_TOOL_NAMES.has(tool)) return "edit";
   if (WEB_TOOLS.has(tool)) return "web";
+  if (SUBAGENT_TOOL_NAMES.has(tool)) return "agents";
   return tool === "spec" || tool === "skill" ? tool : undefined;
 }
 
@@ -500,6 +501,12 @@ const SUMMARY_WORDING: Readonly<Record<SummaryFamily, SummaryWording>> = {
     running: "conversation.activity.spec",
     interrupted: "conversation.activity.interrupted.spec",
   },
+  agents: {
+    bare: "activitySummary.delegate",
+    past: "activitySummary.delegatePast",
+    running: "conversation.verb.delegate",
+    interrupted: "conversation.activity.interrupted.agents",
+  },
 };
 const SUMMARY_FAMILIES: readonly SummaryFamily[] = [
   "skill",
@@ -510,6 +517,7 @@ const SUMMARY_FAMILIES: readonly SummaryFamily[] = [
   "web",
   "browser",
   "spec",
+  "agents",
 ];
 
 /** "Read 3 files and Run 2 commands, 1 failed"; nothing when there is nothing to count. */

@@ -1,4 +1,14 @@
-import { Bot, Brain, FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
+import {
+  Bot,
+  Brain,
+  FileText,
+  Globe,
+  MessageCircleQuestionMark,
+  Pencil,
+  Search,
+  Shapes,
+  SquareTerminal,
+} from "lucide-react";
 import type { ReactElement } from "react";
 import { memoryToolAction } from "../../thread/models/memoryLabels";
 import {
@@ -19,6 +29,7 @@ export function toolIcon(name: string): ReactElement {
   if (COMMAND_TOOLS.has(tool) || SSH_TOOLS.has(tool) || tool === "bash_output") return <SquareTerminal className="i" />;
   if (tool === "apply_patch") return <PatchActivityIcon className="i" />;
   if (EDIT_TOOL_NAMES.has(tool)) return <Pencil className="i" />;
+  if (tool === "question") return <MessageCircleQuestionMark className="i" />;
   return SUBAGENT_TOOL_NAMES.has(tool) ? <Bot className="i" /> : <Shapes className="i" />;
 }
 

@@ -1,6 +1,15 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
-import { type ReactElement, type ReactNode, useContext, useEffect, useState } from "react";
+import {
+  type ReactElement,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useReducer,
+  useRef,
+  useState,
+} from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { onFocusBackgroundTask, peekFocusedBackgroundTask } from "../../state/paneRequests";
@@ -197,11 +206,15 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   const parts = flattenViewParts(views);
   const isAlone = batch && views.length === 1 && parts.length === 1 && !parts.some(showsPicture);
   /** While a row is open, nothing comes above it or hides it: calls that follow stand below. */
-  const [openRows, setOpenRows] = useState(0);
-  const isHeadless = isAlone || openRows > 0 || props.titled === true;
+  const [hasOpenRow, setHasOpenRow] = useState(false);
+  const isHeadless = isAlone || hasOpenRow || props.titled === true;
+  const list = useRef<HTMLOListElement>(null);
+  const [, lookAgain] = useReducer((count: number) => count + 1, 0);
+  // The page tells: open rows may also go by themselves, or with the one that they stand in.
+  useLayoutEffect(() => setHasOpenRow(isHeadless && Boolean(list.current?.querySelector("[aria-expanded='true']"))));
   const beforeRowToggle = (toggle: HTMLElement) => {
     beforeToggle?.(toggle);
-    if (isHeadless) setOpenRows((count) => count + (toggle.ariaExpanded === "true" ? -1 : 1));
+    lookAgain();
   };
   const rows = (
     <>
@@ -269,6 +282,7 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
       leadingIcon={groupIcon(iconViews, id)}
       showChevron
       headless={isHeadless}
+      hidesFocus={list.current?.contains(document.activeElement)}
       aria-label={translate("conversation.tool.operations", { title, n: count })}
       className={exitOnly ? "terminal-exit" : undefined}
       {...policy}
@@ -279,7 +293,7 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
         followLatest={isLiveActivityStatus(status) || status === "waiting-approval"}
       >
         <DisclosureBeforeToggleContext value={beforeRowToggle}>
-          <ActivityTimeline variant="flat" aria-label={title}>
+          <ActivityTimeline ref={list} variant="flat" aria-label={title}>
             {rows}
           </ActivityTimeline>
         </DisclosureBeforeToggleContext>

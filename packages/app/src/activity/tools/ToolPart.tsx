@@ -5,6 +5,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { ToolItem } from "../../thread/models/displayItems";
 import { memoryToolActivityLabel } from "../../thread/models/memoryLabels";
+import { askedQuestions, formatAnswerList } from "../../thread/models/questionAnswers";
 import { toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { describeSubagentTask } from "../../thread/models/tasks/subagents";
@@ -100,7 +101,39 @@ export function ToolPartView(props: ToolPartViewProps) {
       </div>
     );
   }
+  if (tool === "question" && (!view.error || describeToolInterruption(part))) {
+    return <AskedQuestions part={part} status={plainToolStatus(part, view.status, props.active ?? true)} />;
+  }
   return <PlainTool {...props} toolView={view} tool={tool} isWaiting={isWaiting} />;
+}
+
+/** What the agent has asked the user, and the answers. */
+function AskedQuestions({ part, status }: { readonly part: ToolPart; readonly status: ActivityStatus }) {
+  const asked = askedQuestions(part);
+  const { output } = toolFields(part);
+  const names = clean(asked.map(({ header, question }) => header ?? question).join(" · "));
+  const isWaiting = names !== "" && isLiveActivityStatus(status);
+  const answersOf = ({ answers }: (typeof asked)[number]) => answers && clean(formatAnswerList(answers));
+  return (
+    <ActivityCard
+      testId="question-record"
+      status={status}
+      icon={toolIcon(part.tool)}
+      label={isWaiting ? translate("conversation.response.question") : names || translate("conversation.question")}
+      title={asked.flatMap((each) => answersOf(each) ?? []).join(" · ")}
+    >
+      <dl className="asked-questions">
+        {asked.map((each, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: answers belong to positions
+          <div key={index}>
+            <dt>{clean(each.question ?? each.header)}</dt>
+            <dd>{answersOf(each)}</dd>
+          </div>
+        ))}
+      </dl>
+      {!asked.some(answersOf) && typeof output === "string" && <ToolOutputText output={output} empty="" />}
+    </ActivityCard>
+  );
 }
 
 function taskViewOf(part: ToolPart, directory: string): TaskToolView {

@@ -151,6 +151,8 @@ function useDock(directory: string, listed: readonly ListedQuestion[]) {
   }));
   const unfolded = items.filter(({ draft }) => !draft.collapsed);
   const current = unfolded.find(({ key }) => key === selectedKey) ?? unfolded[0];
+  // It stays until it is answered: another subagent's question must not come under the user's hands.
+  if (current && current.key !== selectedKey) setSelectedKey(current.key);
 
   const reopen = useCallback(
     ({ key, request }: Pick<DockItem, "key" | "request">) => {

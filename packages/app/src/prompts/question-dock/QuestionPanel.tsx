@@ -11,6 +11,7 @@ import { useSecondClock } from "../../ui/hooks";
 import { StateMark } from "../../ui/StateMark";
 import { useCardKeys } from "../cardKeys";
 import { offerFocus } from "../focus";
+import { KeySign } from "../KeySign";
 import { QuestionDetail } from "../question-card/QuestionDetail";
 import { SecretField } from "../SecretField";
 import { isFullyAnswered, type QuestionDraft, typeQuestionAnswer } from "./drafts";
@@ -274,7 +275,7 @@ function PanelActions(
           ) : (
             needsConfirm && (
               <Button tone="primary" disabled={!hasPageAnswer(request, draft) && !isAllAnswered} onClick={confirm}>
-                {translate(confirmKey)}
+                <KeySign of="enter">{translate(confirmKey)}</KeySign>
               </Button>
             )
           )}

@@ -1,3 +1,4 @@
+import type { MessageEntry, MessageInfo } from "@ostrel/protocol/engine";
 import { useRef } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -12,6 +13,8 @@ const asked = prompt("Go");
 const answer = reply(asked, ["Done."], { finish: "" });
 const finished = { ...reply(asked, []).info, id: answer.info.id };
 const empty = reply(asked, []).info;
+/** What became of a task, for the agent only. */
+const note = prompt("");
 
 /** An answer below the fold of a small conversation. */
 function Conversation({ isStale }: { readonly isStale: boolean }) {
@@ -30,13 +33,10 @@ function Conversation({ isStale }: { readonly isStale: boolean }) {
   );
 }
 
-test.each([
-  ["the turn's last reply", [finished]],
-  ["one with calls, and an empty reply after it", [{ ...finished, finish: "tool-calls" as const }, empty]],
-])("an outcome is read when the end of its answer can be seen as it is now: %s", async (_, last) => {
+async function open(entries: readonly MessageEntry[]) {
   // Other tests run beside this one and clear the storage that they all share.
   vi.stubGlobal("localStorage", testStorage());
-  const world = createThreadWorld({ entries: [asked, answer], busy: true });
+  const world = createThreadWorld({ entries, busy: true });
   const { runtime } = world;
   await runtime.actions.hydrateInstance(DIRECTORY);
   await runtime.actions.hydrateSession(DIRECTORY, SESSION);
@@ -53,22 +53,46 @@ test.each([
     stopFeed();
     world.dispose();
   });
-  root.render(world.wrap(<Conversation isStale />));
-  for (const info of last) world.send("message.updated", { info: { ...info } });
-  world.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
-  const unread = () => attention.getSnapshot().size;
-  await expect.poll(unread).toBe(1);
-
-  const view = () => document.querySelector('[data-testid="view"]');
   // The page of a test has no focus by itself.
   window.focus();
   await expect.poll(() => document.hasFocus()).toBe(true);
+  return {
+    unread: () => attention.getSnapshot().size,
+    show: (isStale: boolean) => root.render(world.wrap(<Conversation isStale={isStale} />)),
+    end(last: readonly MessageInfo[]) {
+      for (const info of last) world.send("message.updated", { info: { ...info } });
+      world.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
+    },
+  };
+}
+
+test("a turn without a word is read when its conversation is seen", async () => {
+  const { unread, show, end } = await open([asked]);
+  end([empty]);
+  await expect.poll(unread).toBe(1);
+  show(false);
+  await expect.poll(unread).toBe(0);
+});
+
+const isNoted = ({ parentID }: MessageInfo) => parentID === note.info.id;
+
+test.each([
+  ["the turn's last reply", [finished]],
+  ["one with calls, and an empty reply after it", [{ ...finished, finish: "tool-calls" as const }, empty]],
+  ["one with an empty reply to a note after it", [finished, reply(note, []).info]],
+])("an outcome is read when the end of its answer can be seen as it is now: %s", async (_, last) => {
+  const { unread, show, end } = await open([asked, answer, ...(last.some(isNoted) ? [note] : [])]);
+  show(true);
+  end(last);
+  await expect.poll(unread).toBe(1);
+
+  const view = () => document.querySelector('[data-testid="view"]');
   const settle = () => new Promise((resolve) => setTimeout(resolve, 100));
   view()?.scrollTo(0, 1000);
   await settle();
   expect(unread()).toBe(1);
   view()?.scrollTo(0, 0);
-  root.render(world.wrap(<Conversation isStale={false} />));
+  show(false);
   await settle();
   expect(unread()).toBe(1);
   view()?.scrollTo(0, 1000);

@@ -50,11 +50,18 @@ function markVisibleOutcome(
   const subject = ready && outcomeID !== undefined ? messageToRead(outcomeID) : undefined;
   if (!subject) return;
   const messages = context.instance?.messages[sessionID] ?? [];
+  const end = messages.findIndex(({ id }) => id === subject.messageID) + 1;
+  const isSaid = ({ id }: MessageInfo) => partsOf(context.instance?.parts, id).some(saysSomething);
+  // What only tells the agent of its background work begins no new turn for the reader.
+  const prompt = messages.findLastIndex((each, at) => each.role === "user" && at < end && isSaid(each));
+  const replies = messages.slice(prompt + 1, end);
   // The agent may have called tools after its answer: then the reply that ended the turn is empty.
-  const message = messages
-    .slice(0, messages.findIndex(({ id }) => id === subject.messageID) + 1)
-    .findLast(({ id, error }) => error || partsOf(context.instance?.parts, id).some(saysSomething));
-  if (!message) return;
+  const message = replies.findLast((each) => each.error || isSaid(each));
+  if (!message) {
+    // It has only worked: there is nothing more to read.
+    if (replies.length > 0) getAttentionStore(runtime)?.markRead(directory, sessionID, outcomeID);
+    return;
+  }
   const tracker = requireRevisionTracker(runtime);
   const epoch = tracker.contentCacheEpoch(runtime.store.version);
   const revision = `${epoch}:${tracker.messageContentRevision(directory, sessionID, message.id)}`;

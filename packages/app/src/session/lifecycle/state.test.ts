@@ -130,6 +130,11 @@ test.each<[state: SessionLifecycleState, name: string, given: Case]>([
   ["error", "a failed task", { work: { backgroundTasks: [{ ...task, status: "failed" }] } }],
   [
     "done",
+    "an answer after a subagent has failed that the agent waited for",
+    { work: { backgroundTasks: [{ ...task, status: "failed", mode: "foreground", delivery: "tool" }] } },
+  ],
+  [
+    "done",
     "a task that failed before the last prompt",
     { work: { backgroundTasks: [{ ...task, status: "failed", completedAt: 90 }] } },
   ],

@@ -1,7 +1,9 @@
-import type { MessagePart } from "@ostrel/protocol/engine";
+import type { MessagePart, ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
+import { textField, toolFields } from "./records";
+import { REDACTED } from "./redaction";
 
 /**
  * The engine hands answers to the agent as a message in a fixed English frame. Here it is read back, so that the
@@ -107,6 +109,30 @@ function readTextList(text: string): string[] | undefined {
   } catch {
     return undefined;
   }
+}
+
+interface AskedQuestion {
+  readonly header?: string;
+  readonly question?: string;
+  readonly answers?: readonly string[];
+}
+
+/** What a call of the question tool has asked, with the answers as far as the call tells them. */
+export function askedQuestions(part: ToolPart): readonly AskedQuestion[] {
+  const { input, metadata } = toolFields(part);
+  const given: readonly unknown[] = Array.isArray(metadata["answers"]) ? metadata["answers"] : [];
+  const questions: readonly unknown[] = Array.isArray(input["questions"]) ? input["questions"] : [];
+  return questions.map((each, index) => {
+    const asked = asPlainRecord(each);
+    const answers = given[index];
+    const header = textField(asked, "header");
+    const question = textField(asked, "question");
+    return {
+      ...(header && { header }),
+      ...(question && { question }),
+      ...(Array.isArray(answers) && { answers: asked?.["secret"] ? [REDACTED] : answers.map(String) }),
+    };
+  });
 }
 
 // In words

@@ -261,7 +261,7 @@ function ActivityTurn(props: ActivityRowProps) {
 }
 
 const renderDocItem = (scope: ProcessScope) => (item: ActivityItem) =>
-  item.kind === "internal-process" || item.kind === "background-output" ? (
+  item.kind === "internal-process" || item.kind === "background-output" || item.kind === "question" ? (
     <ProcessItem key={item.id} item={item} scope={scope} />
   ) : (
     <DocItem key={item.id} item={item} scope={scope} />
