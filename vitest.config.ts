@@ -4,7 +4,7 @@ import react from "@vitejs/plugin-react";
 import { playwright } from "@vitest/browser-playwright";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
-import { findBrowser } from "./scripts/browser.mjs";
+import { findBrowser } from "./packages/shell/src/chromium/find.mjs";
 
 // These limits only end a test that hangs, so they are wide enough for a busy machine. Speed is measured in `bench/`.
 const PATIENCE = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };

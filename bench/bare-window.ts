@@ -6,7 +6,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { findBrowser } from "../scripts/browser.mjs";
+import { findBrowser } from "../packages/shell/src/chromium/find.mjs";
 
 /** Writes a page into `folder` that reports when it has been painted. */
 export async function openStaticPage(folder: string) {

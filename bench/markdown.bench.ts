@@ -5,7 +5,7 @@ import { join } from "node:path";
 import react from "@vitejs/plugin-react";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { build, preview } from "vite";
-import { findBrowser } from "../scripts/browser.mjs";
+import { findBrowser } from "../packages/shell/src/chromium/find.mjs";
 import type { MarkdownBench, Stretch, ViewName } from "./markdown/page";
 import { appendEnds, HARD_TEXTS, mixedText, mixedTextWithEnding } from "./markdown/texts";
 import { traceAppends } from "./markdown/trace";

@@ -9,7 +9,7 @@ import { build } from "esbuild";
 import { chromium, type Page } from "playwright-core";
 import { runFaults } from "../packages/app/test/faultRun";
 import { startEngine } from "../packages/engine/test/standin";
-import { findBrowser } from "../scripts/browser.mjs";
+import { findBrowser } from "../packages/shell/src/chromium/find.mjs";
 import { type BenchRow, median, row } from "./rows";
 import { type FloodOutcome, floodWindow } from "./runtimeFlood";
 import type { measures as pageMeasures } from "./runtimePage";

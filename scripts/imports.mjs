@@ -1,13 +1,33 @@
 // Holds the order of the folders (see folders.cjs), for imports and styles, and finds exports and packages that nobody uses.
 import { spawn } from "node:child_process";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { ROOT, run } from "./setup.mjs";
+
+const FOLDERS = ["protocol", "shell", "desktop", "app", "engine"].map((name) => `packages/${name}/src`);
+
+/** An import leaves out the ending, and macOS and Windows ignore case: there `./Orbit` may mean `orbit.ts`. */
+function checkNames() {
+  const modules = new Map();
+  let isFine = true;
+  for (const folder of FOLDERS) {
+    for (const file of readdirSync(join(ROOT, folder), { recursive: true })) {
+      if (!/\.tsx?$/.test(file)) continue;
+      const path = join(folder, file);
+      const name = path.toLowerCase().replace(/\.tsx?$/, "");
+      const twin = modules.get(name);
+      if (twin) console.log(`${path}: on macOS and Windows, its import may find ${twin}`);
+      if (twin) isFine = false;
+      modules.set(name, path);
+    }
+  }
+  return isFine;
+}
 
 function cruise() {
   return new Promise((resolve) => {
     const bin = join(ROOT, "node_modules", "dependency-cruiser", "bin", "dependency-cruise.mjs");
-    const folders = ["protocol", "shell", "desktop", "app", "engine"].map((name) => `packages/${name}/src`);
-    const child = spawn(process.execPath, [bin, ...folders], { cwd: ROOT, stdio: ["ignore", "pipe", "inherit"] });
+    const child = spawn(process.execPath, [bin, ...FOLDERS], { cwd: ROOT, stdio: ["ignore", "pipe", "inherit"] });
     let output = "";
     child.stdout.on("data", (text) => {
       output += text;
@@ -27,4 +47,4 @@ const [order, styles, unused] = await Promise.all([
   run(process.execPath, [join(ROOT, "scripts", "styles.mjs")]),
   run(process.execPath, [join(ROOT, "node_modules", "knip", "bin", "knip.js"), "--no-progress"]),
 ]);
-process.exitCode = order && styles === 0 && unused === 0 ? 0 : 1;
+process.exitCode = checkNames() && order && styles === 0 && unused === 0 ? 0 : 1;

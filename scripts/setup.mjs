@@ -3,12 +3,15 @@ import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { findBrowser } from "./browser.mjs";
+import { findBrowser } from "../packages/shell/src/chromium/find.mjs";
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 export const CACHE = join(ROOT, "node_modules", ".cache", "ostrel");
+/** Holds "had" once there was an Electron to update, and "none" when it couldn't be fetched and a browser took its place. */
+const ELECTRON_PAST = join(CACHE, "electron");
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"];
 
@@ -16,6 +19,15 @@ const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
 if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12)) {
   console.error(`Ostrel needs Node.js 20.19, 22.12 or newer; this is ${process.version}.`);
   process.exit(1);
+}
+
+// Some versions crash on Windows when they load or delete a file with such a path.
+const firstSafe = { 22: 14, 23: Number.POSITIVE_INFINITY, 24: 14, 25: 6 }[major] ?? 0;
+if (process.platform === "win32" && minor < firstSafe && /[^\0-\x7f]/.test(ROOT + homedir())) {
+  console.warn(
+    `On Windows, Node.js ${process.version} may crash on paths with Chinese letters. ` +
+      "If Ostrel ends without a word, update Node.js.",
+  );
 }
 
 // Vite takes what follows for a part of an address.
@@ -27,6 +39,10 @@ if (/[#?]/.test(ROOT)) {
 const NO_SHELL =
   "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run it. " +
   "Install one (Electron: npx install-electron), or set OSTREL_BROWSER to a browser's program.";
+
+const NO_ELECTRON =
+  "Electron, which keeps your projects, can't be fetched now. Try again later. " +
+  "To start without them, set OSTREL_BROWSER to a browser's program.";
 
 const NO_BROWSER =
   "Tests and pictures need Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run them. " +
@@ -42,8 +58,9 @@ export async function run(command, args, { killSignal, onOrderlyEnd, ...options 
   let signals = 0;
   const end = (signal) => {
     signals += 1;
-    // A terminal sends its Ctrl+C to both.
-    if (killSignal || signal !== "SIGINT") child.kill(killSignal ?? signal);
+    // A terminal sends its Ctrl+C to both. Windows also tells both when it is closed; a signal from here would kill.
+    const isTold = signal === "SIGINT" || process.platform === "win32";
+    if (killSignal || !isTold) child.kill(killSignal ?? signal);
   };
   for (const signal of SIGNALS) process.on(signal, end);
   try {
@@ -57,6 +74,12 @@ export async function run(command, args, { killSignal, onOrderlyEnd, ...options 
   }
 }
 
+/** Runs npm or npx. On Windows they are batch files, which need a shell. */
+function runTool(name, args, options) {
+  if (process.platform !== "win32") return run(name, args, options);
+  return run([name, ...args].join(" "), [], { ...options, shell: true });
+}
+
 /** Installs the packages when the lock file has changed since the last install. */
 export async function ensureInstalled() {
   const stamp = join(CACHE, "installed");
@@ -66,24 +89,25 @@ export async function ensureInstalled() {
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
   console.log("Installing packages …");
   const hadElectron = hasElectron();
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   // npm writes this file last. Where it is missing, packages may be half-written: `ci` deletes them first, so it may be
   // killed at any time. `install` is for an update beside a running application, and takes back what it has begun.
   const lastFile = join(ROOT, "node_modules", ".package-lock.json");
   const installed = existsSync(lastFile) ? readFileSync(lastFile) : undefined;
   rmSync(lastFile, { force: true });
-  const status = await run(npm, [installed ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"], {
-    shell: process.platform === "win32",
+  const status = await runTool("npm", [installed ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"], {
     killSignal: installed ? undefined : "SIGKILL",
     onOrderlyEnd: () => {
       if (installed && !existsSync(lastFile)) writeFileSync(lastFile, installed);
     },
   });
   if (status !== 0) throw new Error("The packages could not be installed.");
+  mkdirSync(CACHE, { recursive: true });
   // A new version of the package comes without Electron's program. Without that the application would start in a
   // browser, whose profile lacks the projects that the user has in Electron.
-  if (hadElectron) await ensureElectron();
-  mkdirSync(CACHE, { recursive: true });
+  if (hadElectron) {
+    writeFileSync(ELECTRON_PAST, "had");
+    await ensureElectron();
+  }
   writeFileSync(stamp, wanted);
 }
 
@@ -96,10 +120,9 @@ function hasElectron() {
 /** Fetches Electron's program where it is missing. False when it can't be had. */
 export async function ensureElectron() {
   if (hasElectron()) return true;
-  const npx = process.platform === "win32" ? "npx.cmd" : "npx";
   // The installer's error output is hidden, since it is only a stack trace: the caller says what is missing.
   const stdio = ["ignore", "inherit", "ignore"];
-  await run(npx, ["install-electron"], { shell: process.platform === "win32", stdio }).catch(() => 1);
+  await runTool("npx", ["install-electron"], { stdio }).catch(() => 1);
   return hasElectron();
 }
 
@@ -116,11 +139,26 @@ function aptInstall(...packages) {
 
 /** Makes sure that there is a program to show the windows in. `browser`: tests need a browser, not Electron. */
 export async function ensureShell({ browser = false } = {}) {
-  if (findBrowser() || (!browser && hasElectron())) return;
+  if (!browser && hasElectron()) return;
+  // macOS and Windows show their dialogs and notices only for Electron. Where it can't be had, any browser will do.
+  const past = existsSync(ELECTRON_PAST) ? readFileSync(ELECTRON_PAST, "utf8") : "";
+  const takesBrowser = browser || process.platform === "linux" || process.env.OSTREL_BROWSER || past === "none";
+  if (takesBrowser && findBrowser()) return;
+  if (process.env.OSTREL_BROWSER) {
+    giveUp(`OSTREL_BROWSER names no browser that Ostrel can run in: ${process.env.OSTREL_BROWSER}`);
+  }
   console.log("Getting a browser to run in …");
   if (isRootOnDebian()) {
     if (aptInstall("chromium", "fonts-noto-cjk") && findBrowser()) return;
-  } else if (!browser && (await ensureElectron())) return;
-  console.error(browser ? NO_BROWSER : NO_SHELL);
+  } else if (!browser) {
+    if (await ensureElectron()) return;
+    if (past === "had") giveUp(NO_ELECTRON);
+    if (findBrowser()) return writeFileSync(ELECTRON_PAST, "none");
+  }
+  giveUp(browser ? NO_BROWSER : NO_SHELL);
+}
+
+function giveUp(message) {
+  console.error(message);
   process.exit(1);
 }

@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { chromium } from "playwright-core";
 import { createServer } from "vite";
-import { findBrowser } from "../../../scripts/browser.mjs";
+import { findBrowser } from "../../shell/src/chromium/find.mjs";
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,

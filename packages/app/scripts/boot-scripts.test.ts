@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
-import { findBrowser } from "../../../scripts/browser.mjs";
+import { findBrowser } from "../../shell/src/chromium/find.mjs";
 import { withBootScripts } from "./boot-scripts.mjs";
 
 // The application's own document in a real browser, with an entry module that each test chooses.

@@ -10,10 +10,16 @@ import type { Session, Store } from "./store";
 const KILL_DELAY_MS = 2_000;
 /** The program itself must end soon after it was told to. */
 const EXIT_LIMIT_MS = 1_500;
+const isWindows = process.platform === "win32";
 
-/** Signals a command and everything that it started. */
+/** Signals a command and everything that it started; on Windows, which has no signals, it ends them. */
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   if (child.pid === undefined) return;
+  if (isWindows) {
+    const options = { stdio: "ignore", windowsHide: true } as const;
+    spawn("taskkill", ["/pid", String(child.pid), "/t", "/f"], options).once("error", () => child.kill());
+    return;
+  }
   try {
     process.kill(-child.pid, signal);
   } catch {
@@ -47,11 +53,15 @@ export function createShells(store: Store, hub: EventHub): Shells {
 
   /** In a process group of its own; its output comes as text, whole characters only. */
   function launch(command: string, directory: string, onText: (text: string) => void): ChildProcess {
-    const child = spawn(process.env.SHELL ?? "/bin/sh", ["-c", command], {
+    // cmd.exe would print in the system's old code page.
+    const child = spawn(isWindows ? `chcp 65001 >nul & ${command}` : command, {
       cwd: directory,
       env: commandEnvironment(),
       stdio: ["ignore", "pipe", "pipe"],
-      detached: true,
+      shell: (!isWindows && process.env.SHELL) || true,
+      // On Windows all that it starts would open windows.
+      detached: !isWindows,
+      windowsHide: true,
     });
     running.add(child);
     child.once("close", () => running.delete(child)).once("error", () => running.delete(child));

@@ -16,6 +16,7 @@ import { type Call, HttpError, type Routes } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import type { Step } from "./steps";
+import { untilUnlocked } from "./workspace";
 
 /** While a reply is streamed, its session is written at most this often, and large ones more seldom. */
 const SAVE_DELAY_MS = 300;
@@ -112,7 +113,8 @@ function emptySession(info: SessionInfo): Session {
 export async function writeWhole(path: string, text: string): Promise<void> {
   const temporary = `${path}.${process.pid}.tmp`;
   await writeFile(temporary, text, { mode: 0o600 });
-  await rename(temporary, path);
+  // On Windows another program, such as a virus scanner, may be reading it.
+  await untilUnlocked(() => rename(temporary, path));
 }
 
 /** Sessions live in memory and in one file each. Every change goes through here, so that readers hear of it. */

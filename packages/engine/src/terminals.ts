@@ -13,12 +13,18 @@ import { createID } from "./ids";
 const KEPT_OUTPUT_BYTES = 256 * 1024;
 const MAX_WAITING_BYTES = 1024 * 1024;
 const MAX_INPUT_BYTES = 4 * 1024 * 1024;
-/** The system's own program that runs a command in a real terminal. */
-const PROGRAM = "script";
 /** Begins with the name of the terminal's device, which resizing needs; it is never shown. Any shell understands this. */
 const COMMAND = 'echo device:; tty; exec "$SHELL" -i';
 /** Not only at the beginning of the output: the shell may print a warning first. */
 const DEVICE_LINES = /^device:\r?\n(.*)\r?\n/m;
+/**
+ * The system's own program that runs a command in a real terminal. On macOS it refuses a socket, which is what Node.js
+ * gives it to read from, but takes a pipe.
+ */
+const PROGRAM: readonly [string, ...string[]] =
+  process.platform === "darwin"
+    ? ["bash", "-c", 'exec script -q /dev/null sh -c "$0" < <(exec cat)', COMMAND]
+    : ["script", "-qefc", COMMAND, "/dev/null"];
 
 interface Terminal {
   record: Pty;
@@ -69,9 +75,8 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
   function start(directory: string, title: string | undefined): Pty {
     const id = createID("pty");
     const record: Pty = { id, status: "running", ...(title === undefined ? {} : { title }) };
-    const args =
-      process.platform === "darwin" ? ["-q", "/dev/null", "sh", "-c", COMMAND] : ["-qefc", COMMAND, "/dev/null"];
-    const child = spawn(PROGRAM, args, {
+    const [program, ...args] = PROGRAM;
+    const child = spawn(program, args, {
       cwd: directory,
       env: { SHELL: "/bin/sh", ...commandEnvironment(), TERM: "xterm-256color", COLORTERM: "truecolor" },
       stdio: ["pipe", "pipe", "pipe"],
@@ -100,7 +105,10 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
     child.stderr?.on("data", (data: Buffer) => show(terminal, data));
     // The shell may end while its input is still being written.
     child.stdin?.on("error", () => {});
-    child.once("error", (error) => show(terminal, Buffer.from(`No terminal: ${error.message}\r\n`)));
+    child.once("error", ({ message }) => {
+      const reason = process.platform === "win32" ? "the stand-in engine has none on Windows" : message;
+      show(terminal, Buffer.from(`No terminal: ${reason}\r\n`));
+    });
     child.once("close", () => {
       // The shell never got a terminal: what was printed so far says why.
       if (terminal.device === undefined) show(terminal, Buffer.from(head, "latin1"));

@@ -74,6 +74,20 @@ test("a terminal has its size although the shell begins with a warning, which is
   await terminal.shows("40 123");
 });
 
+test("on macOS a terminal reads from no socket, which the system's program refuses there", async () => {
+  const programs = makeFolder();
+  const script = "#!/bin/sh\n[ -S /dev/stdin ] && exit 1\necho device:\necho /dev/null\nexec cat\n";
+  writeFileSync(join(programs, "script"), script, { mode: 0o755 });
+  const platform = "data:text/javascript,Object.defineProperty(process,'platform',{value:'darwin'})";
+  const env = { PATH: `${programs}:${process.env.PATH}`, NODE_OPTIONS: `--import=${platform}` };
+  const own = await startEngine({ env });
+  onTestFinished(() => own.stop());
+  const { id } = await own.request<{ id: string }>("POST", "/pty", { directory: makeFolder(), body: {} });
+  const terminal = connect(id, own);
+  terminal.socket.once("open", () => terminal.socket.send("typed"));
+  await terminal.shows("typed");
+});
+
 test("a program that prints without end waits for a window that doesn't read, and Ctrl+C ends it", async () => {
   const directory = makeFolder({ progress: "" });
   const { id } = await engine.request<{ id: string }>("POST", "/pty", { directory, body: {} });

@@ -2,7 +2,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join, resolve } from "node:path";
-import { findBrowser, findOnPath } from "./chromium/find";
+import { findBrowser, findOnPath } from "./chromium/find.mjs";
 import { appDataFolder, DATA_FOLDER_NAME } from "./data-folder";
 
 const NO_SHELL =
@@ -101,9 +101,12 @@ export function launch(file: string, args: readonly string[]): void {
   delete env["ELECTRON_RUN_AS_NODE"];
   const program = shell === "browser" ? process.execPath : (electron ?? "");
   const host = spawn(program, [...options, entry, ...args], { stdio: "inherit" });
-  // The host ends in its own order; this process waits for it. A terminal sends its Ctrl+C to both.
+  // The host ends in its own order; this process waits for it. A terminal sends its Ctrl+C to both. Windows also tells
+  // both when the terminal is closed; a signal from here would kill the host.
   process.on("SIGINT", () => {});
-  for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => host.kill(signal));
+  for (const signal of ["SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => process.platform !== "win32" && host.kill(signal));
+  }
   host.on("error", (error) => {
     console.error(error.message);
     process.exitCode = 1;

@@ -65,6 +65,8 @@ export interface App extends Events<AppEvents> {
   setBadge?(count: number): void;
   /** Only on Windows */
   setUserModelId?(id: string): void;
+  /** On macOS, in Electron: an icon that "activate" comes from. With it the application runs on without a window */
+  readonly hasDock?: boolean;
 }
 export interface AppEvents {
   activate: void;

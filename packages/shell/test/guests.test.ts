@@ -2,7 +2,7 @@ import { chmodSync, chownSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { findBrowser } from "../src/chromium/find";
+import { findBrowser } from "../src/chromium/find.mjs";
 import { startForTest } from "../src/chromium/testing";
 import { STARTING, shareGuestHost } from "./guest-fixture";
 

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, it, onTestFinished, vi } from "vitest";
-import { findBrowser } from "../src/chromium/find";
+import { findBrowser } from "../src/chromium/find.mjs";
 import { createTargetBook, openBrowser } from "../src/chromium/targets";
 
 vi.mock("node:fs/promises", async (load) => {

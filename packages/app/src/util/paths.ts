@@ -243,7 +243,8 @@ export function joinWorkspacePath(directory: string, relativePath: string): stri
 
 /** For showing: the path without the workspace in front, where it stands literally there. */
 export function stripDirectoryPrefix(directory: string, path: string): string {
-  return path.startsWith(`${directory}/`) ? path.slice(directory.length + 1) : path;
+  const rest = path.startsWith(directory) ? path.slice(directory.length) : "";
+  return (isWindowsStylePath(directory) ? /^[/\\]/ : /^\//).test(rest) ? rest.slice(1) : path;
 }
 
 /** One spelling for the path of a changed file. In a POSIX workspace backslashes and outer blanks are part of a name. */

@@ -1,7 +1,7 @@
 import type { BrowserUseActivity } from "@ostrel/protocol/bridge";
 import { type Browser, type CDPSession, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { findBrowser } from "../../../../scripts/browser.mjs";
+import { findBrowser } from "../../../shell/src/chromium/find.mjs";
 import { fakeGuest } from "../../test/fake-shell";
 import { type Site, serveSite } from "../../test/site";
 import { executeBrowserMcpRequest } from "./browser-mcp-adapter";

@@ -62,11 +62,13 @@ describe("environment of an owned engine", () => {
   });
 });
 
-it("adds the usual tool folders to a packaged application on macOS", () => {
-  const base = { PATH: "/mine:/bin", ORVANE_BYPASS_ENTERPRISE_LOGIN: "1" };
+it("adds the usual tool folders to a packaged application on macOS, and a locale where there is none", () => {
+  const base = { PATH: "/mine:/bin", LANG: "zh_CN.UTF-8", ORVANE_BYPASS_ENTERPRISE_LOGIN: "1" };
   const isDirectory = (folder: string) => ["/bin", "/opt/homebrew/bin", "/Users/a/.cargo/bin"].includes(folder);
   const options = { packaged: true, platform: "darwin", home: "/Users/a", isDirectory } as const;
-  expect(desktopEngineEnvironment(base, options)).toEqual({ PATH: "/mine:/bin:/opt/homebrew/bin:/Users/a/.cargo/bin" });
+  const PATH = "/mine:/bin:/opt/homebrew/bin:/Users/a/.cargo/bin";
+  expect(desktopEngineEnvironment(base, options)).toEqual({ PATH, LANG: base.LANG });
+  expect(desktopEngineEnvironment({ PATH: base.PATH }, options)).toEqual({ PATH, LC_CTYPE: "en_US.UTF-8" });
   expect(desktopEngineEnvironment(base, { ...options, packaged: false })).toEqual(base);
   expect(mergeExecutablePath("/a: /b :rel::/a", undefined, "/c\r")).toBe("/a:/b:/c");
 });

@@ -71,6 +71,8 @@ export function desktopEngineEnvironment(
     ? MAC_HOME_FOLDERS.map((folder) => path.posix.join(home, folder))
     : [];
   env.PATH = mergeExecutablePath(env.PATH, ...[...MAC_SYSTEM_FOLDERS, ...homeFolders].filter(probe));
+  // The Dock gives no locale either, and without one a shell shows typed Chinese as "<ffffffff>".
+  if (!env.LC_ALL && !env.LC_CTYPE && !env.LANG) env.LC_CTYPE = "en_US.UTF-8";
   return env;
 }
 

@@ -63,6 +63,14 @@ describe("which engine runs", () => {
     expect(launched("win32")).toEqual(["node", explicitBinary, "serve"]);
   });
 
+  it("starts the program behind npm's batch file", () => {
+    using folder = freshFolder();
+    const explicitBinary = put(path.join(folder.path, "orvane.cmd"), "@ECHO off\r\n");
+    const native = put(path.join(folder.path, "node_modules", "orvane-windows-x64", "bin", "orvane.exe"), "MZ  ");
+    const options = { explicitBinary, platform: "win32", arch: "x64" } as const;
+    expect(resolveEngineLaunch(options)).toMatchObject({ kind: "explicit", cmd: native, cwd: folder.path });
+  });
+
   it("finds the native program behind a launcher script", () => {
     using folder = freshFolder();
     const modules = path.join(folder.path, "lib", "node_modules");

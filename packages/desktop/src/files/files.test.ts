@@ -12,10 +12,10 @@ import {
 } from "node:fs";
 import { open } from "node:fs/promises";
 import path from "node:path";
-import { findBrowser } from "@ostrel/shell/chromium/find";
 import type { Dialogs } from "@ostrel/shell/port";
 import { chromium } from "playwright-core";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { findBrowser } from "../../../shell/src/chromium/find.mjs";
 import { freshFolder } from "../../test/fake-shell";
 import { attachmentMessage, type MessageEngine, messageEngine, type PageRig, pageRig } from "../../test/page-rig";
 import { replaceFile } from "./markdown-export";

@@ -1,12 +1,13 @@
 import { randomBytes } from "node:crypto";
 import { constants } from "node:fs";
-import { access, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { access, open, realpath, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { MarkdownSaveInput, MarkdownSaveResult } from "@ostrel/protocol/bridge";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { sanitizeMarkdownFilename } from "@ostrel/protocol/text";
 import type { SaveQuestion, Shell } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
+import { moveInPlace } from "../util/files";
 import { errorCode } from "../util/paths";
 
 const MAX_MARKDOWN_CONTENT_CHARS = 20_971_520;
@@ -83,7 +84,7 @@ export async function replaceFile(chosen: string, text: string): Promise<void> {
     } finally {
       await handle.close();
     }
-    await rename(beside, file);
+    await moveInPlace(beside, file);
   } catch (error) {
     await rm(beside, { force: true });
     throw error;

@@ -123,12 +123,16 @@ async function running(folder: string, updater?: Updater) {
   return { shell, window, launches, ask };
 }
 
-it("comes back when activated without a window in sight, and quits after the last one", async () => {
+it("comes back when activated without a window in sight, and quits after the last one unless it has a dock", async () => {
   using folder = freshFolder();
   const { shell, window } = await running(folder.path);
   window.setState({ visible: false });
   shell.app.emit("activate", undefined);
   await expect.poll(() => shell.opened.map(({ state }) => state.visible)).toEqual([true]);
+  Object.assign(shell.app, { hasDock: true });
+  shell.app.emit("all-closed", undefined);
+  expect(shell.calls).toEqual([]);
+  Object.assign(shell.app, { hasDock: false });
   shell.app.emit("all-closed", undefined);
   expect(shell.calls).toEqual(["quit"]);
 });

@@ -40,7 +40,7 @@ export function installLifecycle(host: Host, launches: SecondLaunches): void {
 
   app.on("all-closed", () => {
     host.browserMcp.lastWindowClosed();
-    if (process.platform !== "darwin") app.quit();
+    if (!app.hasDock) app.quit();
   });
 
   app.on("before-quit", (event) => {

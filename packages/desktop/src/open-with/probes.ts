@@ -1,4 +1,4 @@
-import { readdir, stat } from "node:fs/promises";
+import { access, readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { runTool } from "../util/process";
@@ -18,8 +18,9 @@ export const thisMachine: MachineProbes = {
   platform: process.platform,
   env: process.env,
   home: homedir(),
+  // Not by `stat`, which fails for what Windows' store has installed.
   exists: (file) =>
-    stat(file).then(
+    access(file).then(
       () => true,
       () => false,
     ),

@@ -2,6 +2,25 @@ import { randomBytes } from "node:crypto";
 import { constants } from "node:fs";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { errorCode } from "./paths";
+
+const HELD_LIMIT_MS = 2_000;
+const HELD_WAIT_MS = 50;
+
+/** Puts a finished file in another one's place. On Windows a virus scanner may hold either of them for a moment. */
+export async function moveInPlace(finished: string, file: string): Promise<void> {
+  const start = performance.now();
+  for (;;) {
+    try {
+      return await rename(finished, file);
+    } catch (error) {
+      const isHeld = process.platform === "win32" && ["EPERM", "EACCES", "EBUSY"].includes(errorCode(error));
+      if (!isHeld || performance.now() - start > HELD_LIMIT_MS) throw error;
+      await sleep(HELD_WAIT_MS);
+    }
+  }
+}
 
 /**
  * Writes a file that is whole or absent: a new file beside it, readable by its owner only, then a rename.
@@ -18,7 +37,7 @@ export async function writeFileAtomic(file: string, data: string | Uint8Array): 
     } finally {
       await handle.close();
     }
-    await rename(beside, file);
+    await moveInPlace(beside, file);
   } catch (error) {
     await rm(beside, { force: true });
     throw error;

@@ -11,7 +11,7 @@ import {
   createTheme,
   showErrorBox,
 } from "./desktop";
-import { findBrowser } from "./find";
+import { findBrowser } from "./find.mjs";
 import { createGuests } from "./guests";
 import { createMenus } from "./menus";
 import { createMessageRouter } from "./messages";

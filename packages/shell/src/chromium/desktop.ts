@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Clipboard, Dialogs, Filter, Notifications, SaveQuestion, System, Theme, ThemeEvents } from "../port";
 import { createEmitter } from "./emitter";
-import { findOnPath } from "./find";
+import { findOnPath } from "./find.mjs";
 import type { ThemeReport } from "./page/channel";
 import type { DrivenPage } from "./pages";
 import { runProgram } from "./programs";

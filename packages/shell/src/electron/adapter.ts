@@ -176,6 +176,7 @@ export async function openElectronShell(): Promise<Shell> {
         })),
       ...(!windows && { setBadge: (count: number) => void app.setBadgeCount(count) }),
       ...(windows && { setUserModelId: (id: string) => app.setAppUserModelId(id) }),
+      hasDock: mac,
       on: eventsOf<AppEvents>({
         activate: (take) => listen(app, "activate", () => take()),
         "all-closed": (take) => listen(app, "window-all-closed", () => take()),

@@ -4,7 +4,7 @@ import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
 import { changedFilesOfToolPart } from "../../thread/models/changedFiles";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { findExistingFiles } from "../../util/existingFiles";
-import { workspaceRelativePath } from "../../util/paths";
+import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import type { PreviewAttempt } from "../panel/requests";
 import type { PreviewEntry, PreviewSelection } from "../preview/records";
 
@@ -16,11 +16,7 @@ export function workspacePreviewEntry(
 ): PreviewEntry | undefined {
   const relativePath = workspaceRelativePath(directory, path);
   if (relativePath === undefined) return undefined;
-  return { absolutePath: absoluteWorkspacePath(directory, relativePath), relativePath, source };
-}
-
-export function absoluteWorkspacePath(directory: string, relativePath: string): string {
-  return `${directory}${/[/\\]$/.test(directory) ? "" : "/"}${relativePath}`;
+  return { absolutePath: joinWorkspacePath(directory, relativePath), relativePath, source };
 }
 
 /** The files that a session has touched, each once, in the order in which they first appear. */

@@ -18,9 +18,8 @@ import {
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
 import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
 import { isByMouse, isTextField } from "../../ui/writers";
-import { workspaceRelativePath } from "../../util/paths";
+import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
-import { absoluteWorkspacePath } from "../files/relatedFiles";
 import type { PreviewSelection } from "../preview/records";
 import { newTerminals } from "../terminal/newTerminals";
 import { createOpenedFocus } from "./openedFocus";
@@ -365,7 +364,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       const attempt = host().onBeginPreviewRequest();
       const relativePath = workspaceRelativePath(attempt.directory, path);
       if (relativePath === undefined) return;
-      const absolutePath = absoluteWorkspacePath(attempt.directory, relativePath);
+      const absolutePath = joinWorkspacePath(attempt.directory, relativePath);
       const request = { requestID: nextRequestID(), absolutePath, relativePath };
       previewUnder({ request, source: "files", scope: "workspace" }, attempt);
     },

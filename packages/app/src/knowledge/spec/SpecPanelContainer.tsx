@@ -10,6 +10,7 @@ import { useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
 import { getDesktopBridge } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
+import { joinWorkspacePath } from "../../util/paths";
 import { useKnowledgeAccount } from "../link/useKnowledgeAccount";
 import { createArchivedSelectionResolver } from "./archivedSelection";
 import { specChangeTitle } from "./changes";
@@ -119,7 +120,7 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
       kind: "file",
       scope: "workspace",
       relativePath: path,
-      absolutePath: `${directory.replace(/[\\/]+$/, "")}/${path}`,
+      absolutePath: joinWorkspacePath(directory, path),
       name: segments.at(-1) ?? path,
       mime: "text/markdown",
       ...(sessionID && { sessionID }),

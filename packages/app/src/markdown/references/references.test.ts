@@ -15,6 +15,7 @@ test.each([
   ["https://example.org/a.md and name.md5 a.org", []],
   ["见 增长50%.docx 和 工资表#3.xlsx", ["增长50%.docx", "50%.docx", "工资表#3.xlsx", "#3.xlsx"]],
   ["/work/any.xyz C:\\a\\b.q", ["/work/any.xyz", "C:\\a\\b.q"]],
+  ["See src\\_x\\a.ts and .\\b.ts", ["src\\_x\\a.ts", ".\\b.ts"]],
   ["请看docs/notes.md文件，以及 报告.md。", ["docs/notes.md", "报告.md"]],
   ["and/or 见/work/any.xyz。又", ["/work/any.xyz"]],
   ["路径见/work/a.ts。", ["路径见/work/a.ts", "/work/a.ts"]],
@@ -35,6 +36,8 @@ test("a workspace's own path may hold any sign", () => {
 test("a long word without an end is no trouble, and 100 mentions are enough", () => {
   const word = `${"QUJD".repeat(50_000)}.`;
   expect(processorTimeOf(() => relativeWorkspaceReferenceCandidates(word))).toBeLessThan(1000);
+  const escaped = "中文\\".repeat(10_000);
+  expect(processorTimeOf(() => relativeWorkspaceReferenceCandidates(escaped))).toBeLessThan(1000);
   const many = Array.from({ length: 150 }, (_, index) => `f${index}.md`).join(" ");
   expect(relativeWorkspaceReferenceCandidates(many).length).toBe(100);
 });

@@ -25,6 +25,7 @@ import { Button } from "../../ui/Button";
 import { DialogFrame } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { useListBox } from "../../ui/List";
+import { isComposingKey } from "../../ui/layers";
 import { useKeyed } from "../../ui/useKeyed";
 import { fuzzyFilter } from "../../util/fuzzy";
 import { recentTimeLabel } from "../row/relativeTime";
@@ -193,7 +194,8 @@ export function Palette(props: PaletteProps) {
           onKeyDown={(event) => {
             list.focusProps.onKeyDown(event);
             const first = rows.length === 0 ? features.find(({ run }) => run)?.run : undefined;
-            if (event.key !== "Enter" || event.repeat || event.defaultPrevented || !first) return;
+            if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return;
+            if (event.repeat || event.defaultPrevented || !first) return;
             event.preventDefault();
             closeAnd(first);
           }}

@@ -162,6 +162,20 @@ test("the palette offers unread conversations first, and what it runs finds the 
   expect(onSelectSession).toHaveBeenCalledOnce();
 });
 
+test("in the palette the Enter that ends composed letters opens nothing", async () => {
+  const onOpenMarket = vi.fn();
+  const nothing = () => {};
+  const others = { onAddWorkspace: nothing, onStop: nothing, onSelectSession: nothing, onClose: nothing };
+  await show(<Palette sessions={[]} busy={false} onOpenMarket={onOpenMarket} {...others} />, "palette");
+  await userEvent.keyboard("mcp");
+  // On macOS such a key comes with its own name.
+  const composed = new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true, cancelable: true });
+  document.activeElement?.dispatchEvent(composed);
+  expect(onOpenMarket).not.toHaveBeenCalled();
+  await userEvent.keyboard("{Enter}");
+  expect(onOpenMarket).toHaveBeenCalledWith("mcp");
+});
+
 test("the shortcut help finds keys however they are typed", async () => {
   root.render(<ShortcutHelp onClose={() => {}} />);
   await expect.poll(() => document.querySelectorAll(".shortcut-list > li").length).toBe(8);

@@ -10,7 +10,7 @@ import type { SessionOutputsProjection } from "../../thread/models/outputs/proje
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { pathToFileUrl } from "../../util/fileLinks";
-import { pathBaseName, workspaceRelativePath } from "../../util/paths";
+import { joinWorkspacePath, pathBaseName, workspaceRelativePath } from "../../util/paths";
 import { countIssues, evidenceDetail, evidenceSummary, pickOfficePreviews } from "./checks";
 import { MoreButton } from "./ExpandToggle";
 import { OutputRow } from "./OutputRow";
@@ -58,8 +58,7 @@ const problemOf = (evidence: ArtifactEvidence | undefined) =>
 function locate(directory: string, path: string) {
   const relativePath = workspaceRelativePath(directory, path);
   if (relativePath === undefined) return undefined;
-  const absolutePath = `${directory}${/[/\\]$/.test(directory) ? "" : "/"}${relativePath}`;
-  return { relativePath, absolutePath, name: pathBaseName(relativePath) };
+  return { relativePath, absolutePath: joinWorkspacePath(directory, relativePath), name: pathBaseName(relativePath) };
 }
 
 export interface DocumentsProps {

@@ -61,6 +61,7 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
       aria-labelledby={titleId}
       className="btw-window"
       data-testid="btw-window"
+      data-maximized={frame.isMaximized || undefined}
       hidden={!visible}
       style={{ left: x, top: y, width, height }}
     >

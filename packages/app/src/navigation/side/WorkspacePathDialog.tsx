@@ -9,9 +9,9 @@ import { TextField } from "../../ui/Field";
 
 const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:[\\/]|\\\\[^\\]+\\[^\\]+)/;
 
-/** The typed path without blanks around it, or nothing when it can't be a workspace. */
+/** The path without blanks or quotes around it, as Windows copies them; nothing when it can't be a workspace. */
 function workspaceDirectoryInput(text: string): string | undefined {
-  const path = text.trim();
+  const path = text.trim().replace(/^"(.*)"$/, "$1");
   return ABSOLUTE_PATH.test(path) && !/[\u0000-\u001f]/.test(path) ? path : undefined;
 }
 

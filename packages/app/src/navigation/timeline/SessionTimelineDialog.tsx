@@ -5,6 +5,7 @@ import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
+import { isComposingKey } from "../../ui/layers";
 import { Branches } from "./Branches";
 import { LoadStatus } from "./LoadStatus";
 import type { TimelineState } from "./pageLoader";
@@ -103,7 +104,7 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
             if (event.target.value.trim() !== query) startOver();
           }}
           onKeyDown={(event) => {
-            if (event.key !== "ArrowDown" || entries.length === 0) return;
+            if (event.key !== "ArrowDown" || entries.length === 0 || isComposingKey(event.nativeEvent)) return;
             event.preventDefault();
             rows.focusRow(0);
           }}

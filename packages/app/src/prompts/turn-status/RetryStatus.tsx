@@ -10,7 +10,7 @@ import { recoveryActionDescription, recoveryStatusText, validTraceId } from "../
 import { redactedHead } from "../../thread/models/redaction";
 import { Disclosure } from "../../ui/Disclosure";
 import { useSecondClock } from "../../ui/hooks";
-import { describeRetryMessage, type RetryStatusInfo, resolveRetryStatus } from "./retryStatus";
+import { describeRetryMessage, type RetryStatusInfo, resolveRetryStatus } from "./retryStatusModel";
 
 /** The fields of the conversation's notice that are read here. */
 export interface RecoveryNotice {

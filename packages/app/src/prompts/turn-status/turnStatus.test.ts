@@ -3,7 +3,7 @@ import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../.
 import type { PartsByMessage } from "../../thread/models/records";
 import { shouldShowFloatingPlan, summarizeTodoProgress } from "./floatingPlanModel";
 import { type ResponsePhaseInput, resolveResponseStatus } from "./responsePhase";
-import { resolveRetryStatus } from "./retryStatus";
+import { resolveRetryStatus } from "./retryStatusModel";
 
 const TEXT = textPart("Half an ans", { time: { start: 1 } });
 const THOUGHT = textPart("<thinking>\nOld gauges first\nThen the new", { time: { start: 1 } });

@@ -152,6 +152,9 @@ async function probeBesideDocument(
   return probeListing(request, { relativePath, absolutePath: joinWorkspacePath(directory, relativePath) }, location);
 }
 
+/** On macOS a folder may list "é" as two characters, while git and the agent write one. */
+const compareKey = (directory: string, path: string) => pathCompareKey(directory, path.normalize());
+
 /** Asks the listing of the parent folder whether the path is there. */
 async function probeListing(
   request: ReferenceResolutionRequest,
@@ -162,9 +165,9 @@ async function probeListing(
   const parent = relativePath.slice(0, Math.max(0, relativePath.lastIndexOf("/")));
   const rows = await askEngine(request, () => request.listFiles(directory, parent));
   if ("reason" in rows) return rows;
-  const isSame = (a: string, b: string) => pathCompareKey(directory, a) === pathCompareKey(directory, b);
+  const isSame = (a: string, b: string) => compareKey(directory, a) === compareKey(directory, b);
   const isSameAbsolute = (row: FileEntry) => {
-    if (row.absolute === absolutePath) return true;
+    if (row.absolute.normalize() === absolutePath.normalize()) return true;
     const listed = isWindowsStylePath(directory) ? workspaceRelativePath(directory, row.absolute) : undefined;
     return listed !== undefined && isSame(listed, relativePath);
   };
@@ -182,10 +185,11 @@ async function probeListing(
     (row.type === "file" && isBinaryArtifactPath(relativePath)) ||
     isTrustedArtifactPath(directory, relativePath, request.trustedArtifactPaths);
   if (!isTrusted) return failure("ignored-protected");
-  if (row.type === "directory") {
-    return { ok: true, directory: { requestID, absolutePath, relativePath, name: row.name } };
-  }
-  return { ok: true, request: { requestID, absolutePath, relativePath, ...location } };
+  const found = isWindowsStylePath(directory)
+    ? { requestID, absolutePath, relativePath }
+    : { requestID, absolutePath: row.absolute, relativePath: row.path };
+  if (row.type === "directory") return { ok: true, directory: { ...found, name: row.name } };
+  return { ok: true, request: { ...found, ...location } };
 }
 
 /** An answer that comes too late is stale, whether it succeeded or not. */
@@ -237,7 +241,7 @@ async function searchByName(
 ): Promise<ReferenceResolution> {
   const { directory, findFiles, contextPaths, trustedArtifactPaths = [] } = request;
   if (!findFiles) return direct;
-  const keyOf = (path: string) => pathCompareKey(directory, path);
+  const keyOf = (path: string) => compareKey(directory, path);
   const hasName = (path: string) => keyOf(pathBaseName(path)) === keyOf(name);
   // A page full of names like ".env" would search the workspace for each of them, only to draw links.
   const isDotFile = /^\.[^.]+$/.test(name);

@@ -1,5 +1,6 @@
 import { Marked } from "marked";
 import { expect, test } from "vitest";
+import { processorTimeOf } from "../../../test/processorTime";
 import { markdownText } from "./markdownText";
 import { createMarkdownReader } from "./stuckText";
 
@@ -65,10 +66,26 @@ test.each([
 });
 
 test.each([
+  ["设置在C:\\Users\\李雷\\.vscode\\settings.json，共享在\\\\nas\\team\\_new", undefined],
+  ["src\\api\\__init__.py, tests\\__init__.py, src\\__tests__\\a.ts, C:\\_a\\_b, app\\[id]\\x.tsx", undefined],
+  [
+    "C:\\\\Users\\\\Li\\\\.ssh, snake\\_case, \\*no marks\\*, 1\\. a",
+    "C:\\Users\\Li\\.ssh, snake_case, *no marks*, 1. a",
+  ],
+])("Windows paths keep their backslashes: %s", (text, html = text) => {
+  expect(markdown.parse(text)).toBe(`<p>${html}</p>\n`);
+});
+
+test("a long text of escaped signs takes no time", () => {
+  expect(processorTimeOf(() => markdown.parse("a\\_b".repeat(40_000)))).toBeLessThan(2000);
+});
+
+test.each([
   ["见[报表](账簿/12月 报表（终稿）.xlsx)", "账簿/12月 报表（终稿）.xlsx"],
   ["见[[新] 报表 (1).docx]([新] 报表 (1).docx)", "[新] 报表 (1).docx"],
   ["见[第12行](my notes.markdown:12)，见[表](a.md)", "my notes.markdown:12"],
   ["See [the contract](Doe, Jane.docx)", "Doe, Jane.docx"],
+  ["见[设置](C:\\我的 项目\\.vscode\\a.json)", "C:\\我的 项目\\.vscode\\a.json"],
   ["张三[注](见表 2.3)", undefined],
   ["handlers[0](event, context.state)", undefined],
 ])("a link to a file may hold blanks: %s", (text, path) => {

@@ -1,4 +1,4 @@
-import { Marked, Tokenizer, type Tokens } from "marked";
+import { Marked, Tokenizer, type TokenizerExtension, type Tokens } from "marked";
 
 /**
  * A model that got stuck writes the same signs a thousand times. Read as Markdown they nest deeper than anything could
@@ -36,6 +36,28 @@ const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 const FILE_LINK =
   /^(?!\[\w\]\([^()\n]*,)(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
 
+/** Nobody escapes a letter: a word with a backslash before one is a path of Windows, such as C:\Li\.ssh or src\__tests__\a.ts */
+const WINDOWS_PATH = /(?<!\\)\\(?:[\p{L}\p{N}]|__\w+__\.)|^[a-z]:\\(?!\\)/iu;
+const MAX_WINDOWS_PATH = 260;
+const WORD_BEFORE = /[^\s"'（）“”，。、；|]*$/;
+const WORD = /^[^\s"'（）“”，。、；|]*/;
+const LINK_TARGET = /\]\(<?([^()<>"\n]+)>?\)$/;
+
+/** In such a path, a backslash escapes nothing. */
+const windowsPaths: TokenizerExtension = {
+  name: "windowsPath",
+  level: "inline",
+  tokenizer(source, tokens) {
+    const start = source.slice(0, MAX_WINDOWS_PATH);
+    const names = /^(?:\\[!-/:-@[-`{-~][\w.-]*)+/.exec(start)?.[0];
+    if (!names) return undefined;
+    const last = tokens.at(-1);
+    const before = last?.type === "text" ? WORD_BEFORE.exec(last.raw.slice(-MAX_WINDOWS_PATH)) : "";
+    const word = `${before}${WORD.exec(start)}`;
+    return WINDOWS_PATH.test(word) ? { type: "text", raw: names, text: names } : undefined;
+  },
+};
+
 /** What is known of a paragraph while it is read. */
 interface Reading {
   readonly by: unknown;
@@ -50,7 +72,7 @@ interface Reading {
 /** Everything in the pages that reads Markdown is made with this. */
 export function createMarkdownReader(tokenizer: Tokenizer = new StuckTextTokenizer()): Marked {
   const emStrongMask = (text: string) => text.replace(NO_MARKS, (found) => "×".repeat(found.length));
-  return new Marked({ hooks: { emStrongMask } }).setOptions({ tokenizer });
+  return new Marked({ hooks: { emStrongMask }, extensions: [windowsPaths] }).setOptions({ tokenizer });
 }
 
 export class StuckTextTokenizer extends Tokenizer {
@@ -87,10 +109,12 @@ export class StuckTextTokenizer extends Tokenizer {
 
   /** Models write names of files with blanks as they are; Markdown wants them in angle brackets then. */
   override link(source: string): Tokens.Link | Tokens.Image | undefined {
-    const link = super.link(source);
-    const found = link ? null : FILE_LINK.exec(source);
+    const plain = super.link(source);
+    const found = plain ? null : FILE_LINK.exec(source);
     const fileLink = found && super.link(`${found[1]}(<${found[2]}>)`);
-    return fileLink ? { ...fileLink, raw: found[0] } : link;
+    const link = fileLink ? { ...fileLink, raw: found[0] } : plain;
+    const target = LINK_TARGET.exec(link?.raw ?? "")?.[1] ?? "";
+    return link && WINDOWS_PATH.test(target) ? { ...link, href: target } : link;
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { createOrbitAnimator, createSheenClock, SHEEN_GRADIENT_STOPS, sheenFrame } from "./orbit";
+import { createOrbitAnimator, createSheenClock, SHEEN_GRADIENT_STOPS, sheenFrame } from "./orbitMotion";
 import { calibrateRingCarrier, RING_CARRIER, RING_PERSPECTIVE } from "./ringCarrier";
 import { BRAND_RING_GEOMETRY, TAU } from "./ringGeometry";
 import { RING_PATHS } from "./ringPaths";

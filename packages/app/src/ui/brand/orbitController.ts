@@ -1,7 +1,7 @@
 import { once } from "../../util/once";
 import { loadBrandPicture, subscribeAnimationFrames } from "./animationFrames";
 import markStar from "./mark-star.svg";
-import { createOrbitAnimator, createSheenClock, ORBIT_PERIOD_MS, type OrbitFrame, sheenFrame } from "./orbit";
+import { createOrbitAnimator, createSheenClock, ORBIT_PERIOD_MS, type OrbitFrame, sheenFrame } from "./orbitMotion";
 import ringMaterial from "./ring-material.svg";
 import { createRingFilm, type RingFilm } from "./ringFilm";
 import { type OrbitPose, TAU } from "./ringGeometry";

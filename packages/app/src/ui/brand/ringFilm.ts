@@ -1,4 +1,4 @@
-import { ORBIT_PERIOD_MS, orbitPoseAt, SHEEN_GRADIENT_STOPS, SHEEN_TIMING, sheenFrame } from "./orbit";
+import { ORBIT_PERIOD_MS, orbitPoseAt, SHEEN_GRADIENT_STOPS, SHEEN_TIMING, sheenFrame } from "./orbitMotion";
 import {
   add,
   BRAND_MARK_VIEW_BOX,

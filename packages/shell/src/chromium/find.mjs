@@ -1,3 +1,4 @@
+// In plain JavaScript, since `npm start` needs it before anything is built.
 import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, delimiter, join } from "node:path";
 
@@ -11,7 +12,7 @@ const PROGRAMS = [
 ];
 
 /** Where macOS and Windows keep the same browsers. */
-const FOLDERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+const FOLDERS = {
   darwin: [
     "/Applications/Chromium.app/Contents/MacOS/Chromium",
     "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
@@ -25,8 +26,12 @@ const FOLDERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   ),
 };
 
-/** The browser to run in: `OSTREL_BROWSER`, else the first known one. */
-export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null {
+/**
+ * The browser to run in: `OSTREL_BROWSER`, else the first known one.
+ * @param {NodeJS.ProcessEnv} env
+ * @returns {string | null}
+ */
+export function findBrowser(env = process.env) {
   const chosen = env["OSTREL_BROWSER"];
   if (chosen) return isProgram(chosen) ? chosen : findOnPath(chosen, env);
   return (
@@ -34,12 +39,17 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
   );
 }
 
-export function findOnPath(name: string, env: NodeJS.ProcessEnv = process.env): string | null {
+/**
+ * @param {string} name
+ * @param {NodeJS.ProcessEnv} env
+ * @returns {string | null}
+ */
+export function findOnPath(name, env = process.env) {
   const folders = (env["PATH"] ?? "").split(delimiter).filter(Boolean);
   return folders.map((folder) => join(folder, name)).find(isProgram) ?? null;
 }
 
-function isProgram(file: string): boolean {
+function isProgram(file) {
   try {
     accessSync(file, constants.X_OK);
     return !isSnap(file);
@@ -52,7 +62,7 @@ function isProgram(file: string): boolean {
  * Ubuntu's own Chromium can't read `/tmp` and hidden folders, where Ostrel keeps its pages and profiles. It is a link to
  * `snap`, or a script that calls one.
  */
-function isSnap(file: string): boolean {
+function isSnap(file) {
   if (basename(realpathSync(file)) === "snap") return true;
   return statSync(file).size < 10_000 && readFileSync(file, "latin1").includes("/snap/bin/");
 }
