@@ -192,7 +192,12 @@ test("when everything is killed, what was written in its windows is there again"
 
 test("when everything is killed, a picture is there once, in the composer or in its message", async () => {
   const directory = user.project("tidewatch", README);
-  const first = await openFirstProject(app, directory);
+  await openFirstProject(app, directory);
+  // The browser writes the list of projects to the disk a second late, or when it ends.
+  await app.stop();
+  app = await user.start();
+  const first = await app.window();
+  await openProject(first, "tidewatch");
   await attach(first, "ebb.png");
   await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
   const second = await killEverything(first);
