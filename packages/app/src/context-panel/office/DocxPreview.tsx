@@ -5,11 +5,11 @@ import { useElementSize } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/zoom";
 import paperStyles from "./DocxPaper.css?inline";
-import { countLists } from "./listNumbers";
+import { countLists, layOutLists, placeTexts } from "./listNumbers";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
 import { countPages } from "./pageNumbers";
 import { sizePages } from "./pageTurns";
-import { ENDS_AT_INDENT, simplifyWord } from "./plainWord";
+import { simplifyWord } from "./plainWord";
 import { SealedFrame } from "./SealedFrame";
 import "./office.css";
 
@@ -66,31 +66,8 @@ function layOutFormulas(container: HTMLElement): void {
 /** A paragraph's number has the letters of its mark, which is the first of its runs. */
 function styleNumbers(container: HTMLElement): void {
   for (const style of container.querySelectorAll("style")) {
-    style.textContent = style.textContent
-      .replaceAll(":before {", " > :first-child::before {")
-      .replaceAll('\\9";', '"; padding-inline-end: var(--way, 0);')
-      .replaceAll(
-        `content: "${ENDS_AT_INDENT}`,
-        'display: inline-flex; width: 0; justify-content: end; text-indent: 0; content: "',
-      );
+    style.textContent = style.textContent.replaceAll(":before {", " > :first-child::before {");
   }
-}
-
-/** From its number a paragraph goes on to where its further lines begin, or to the next tab stop. */
-function placeNumbers(pages: readonly HTMLElement[]): void {
-  // Nothing has a width while another tab of the panel is on show.
-  const shown = pages.filter(({ offsetWidth }) => offsetWidth > 0);
-  const marks = shown.flatMap((page) => [
-    ...page.querySelectorAll<HTMLElement>('p[class*="docx-num-"] > :first-child:not([style*="--way"])'),
-  ]);
-  const ways = marks.map((mark) => {
-    const { textIndent, marginInlineStart, tabSize } = getComputedStyle(mark.parentElement ?? mark);
-    // Chinese numbers often end just at a stop, which rounding must not undo: they go on to the next.
-    const end = Number.parseFloat(textIndent) + mark.getBoundingClientRect().width / mark.currentCSSZoom + 0.1;
-    const stop = Number.parseFloat(tabSize);
-    return end < 0 ? -end : stop - ((Number.parseFloat(marginInlineStart) + end) % stop);
-  });
-  for (const [index, mark] of marks.entries()) mark.style.setProperty("--way", `${ways[index]}px`);
 }
 
 /** A page cuts off what is wider. So words break where they must in a wider table, and if that isn't enough, it shrinks. */
@@ -115,6 +92,7 @@ async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedD
   const container = document.createElement("div");
   const parsed = await parseAsync(simple.buffer, OPTIONS);
   for (const part of [parsed.footnotesPart, parsed.endnotesPart]) part?.notes.forEach(linkParts);
+  if (parsed.numberingPart) layOutLists(parsed.numberingPart, parsed.settingsPart?.settings?.defaultTabStop);
   container.append(...(await render(parsed, OPTIONS)));
   if (parsed.numberingPart) countLists(container, parsed.numberingPart);
   layOutFormulas(container);
@@ -122,7 +100,6 @@ async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedD
   // Word stretches them to their frames.
   for (const picture of container.querySelectorAll("svg > image")) picture.setAttribute("preserveAspectRatio", "none");
   const sections = [...container.querySelectorAll<HTMLElement>(PAGE_SELECTOR)];
-  for (const each of sections) each.style.tabSize = parsed.settingsPart?.settings?.defaultTabStop ?? "36pt";
   sizePages(sections);
   countPages(sections);
   const files = new Set(container.innerHTML.match(/\bblob:[^"')&\s]+/g));
@@ -183,7 +160,7 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
     if (status !== "ready") return;
     const available = Math.max(0, (paper?.documentElement.clientWidth ?? 0) - PANE_MARGIN_PX);
     let shown = 1;
-    placeNumbers(listPages());
+    placeTexts(listPages());
     fitTables(listPages());
     for (const each of listPages()) {
       shown = pageFactor(each, available, zoom);

@@ -607,18 +607,19 @@ test("a number has the letters of its paragraph's mark, and the texts of a centr
 });
 
 test("a text stands as far behind its number as Word puts it", async () => {
-  const level = (depth: number, indent: string, more = "") =>
-    `<w:lvl w:ilvl="${depth}"><w:numFmt w:val="lowerRoman"/><w:lvlText w:val="%${depth + 1}."/>${more}<w:pPr><w:ind ${indent}/></w:pPr></w:lvl>`;
+  const level = (depth: number, layout: string, more = "") =>
+    `<w:lvl w:ilvl="${depth}"><w:numFmt w:val="lowerRoman"/><w:lvlText w:val="%${depth + 1}."/>${more}<w:pPr>${layout}</w:pPr></w:lvl>`;
   const levels = [
-    level(0, 'w:left="0"'),
-    level(1, 'w:left="840" w:hanging="420"'),
-    level(2, 'w:left="1260" w:hanging="180"', '<w:lvlJc w:val="right"/>'),
+    level(0, ""),
+    level(1, '<w:ind w:left="840" w:hanging="420"/>'),
+    level(2, '<w:ind w:left="1260" w:hanging="180"/>', '<w:lvlJc w:val="right"/>'),
+    level(3, '<w:tabs><w:tab w:val="left" w:pos="315"/></w:tabs>'),
   ];
   const line = (depth: number) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>a</w:t></w:r></w:p>`;
   show(
     "plan.docx",
-    wordDocument([0, 1, 2, 2, 2].map(line).join(""), {
+    wordDocument([0, 1, 2, 2, 2, 3].map(line).join(""), {
       "word/_rels/document.xml.rels": relations({
         n: ["numbering", "numbering.xml"],
         s: ["settings", "settings.xml"],
@@ -633,7 +634,7 @@ test("a text stands as far behind its number as Word puts it", async () => {
     const texts = [...(paper()?.querySelectorAll("p > :last-child") ?? [])];
     return texts.map((text) => Math.round((text.getBoundingClientRect().left - left) / scale));
   };
-  await expect.poll(places).toEqual([28, 56, 84, 84, 84]);
+  await expect.poll(places).toEqual([28, 56, 84, 84, 84, 21]);
 });
 
 test("seals and letterheads in a header or footer lie behind the text, and make no room for themselves", async () => {

@@ -25,9 +25,6 @@ const HIGHLIGHTS: ReadonlyMap<string, string> = new Map([
   ["darkYellow", "808000"],
 ]);
 
-/** An invisible sign before numbers that end where others begin, such as i, ii and iii. */
-export const ENDS_AT_INDENT = "\u2060";
-
 /** In a paragraph that runs from right to left, "left" means the side where its lines begin. */
 const MIRRORED: ReadonlyMap<string, string> = new Map([
   ["left", "right"],
@@ -168,8 +165,6 @@ function complete(element: Element): void {
     const font = prefixedAttribute(all(element.parentElement ?? undefined, "rFonts")[0], "ascii")?.value ?? "";
     const text = prefixedAttribute(element, "val");
     if (text) text.value = text.value.replace(/./gu, (sign) => commonSign(font, sign.charCodeAt(0)) ?? sign);
-    const side = prefixedAttribute(child(element.parentElement ?? undefined, "lvlJc"), "val")?.value ?? "";
-    if (text && /^(?:right|end)$/.test(side)) text.value = ENDS_AT_INDENT + text.value;
   }
   // Reports from databases refer to a style by its name. Without an id the renderer gives it to all text.
   if (localName === "style" && !prefixedAttribute(element, "styleId"))

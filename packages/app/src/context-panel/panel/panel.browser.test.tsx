@@ -15,6 +15,7 @@ let root: Root;
 let status: FileStatusEntry[];
 /** What the engine says about a file's changes. */
 let added: string;
+let content: string;
 let attempt: PreviewAttempt;
 
 const entry = (path: string, fields: Partial<FileStatusEntry> = {}): FileStatusEntry => ({
@@ -31,6 +32,16 @@ beforeEach(() => {
   setLocale("en");
   status = [entry("a.ts"), entry("b.ts"), entry("c.ts")];
   added = "first";
+  content = "text";
+  openWindow();
+});
+
+afterEach(() => {
+  closeWindow();
+  localStorage.clear();
+});
+
+function openWindow(): void {
   attempt = { requestID: 0, directory, workspaceGeneration: 1 };
   const diff = ({ path }: { path: string }) => ({
     version: 1,
@@ -43,7 +54,7 @@ beforeEach(() => {
     answers: [
       { get: "/file/status", reply: () => status },
       { get: "/file/diff", reply: diff },
-      { get: "/file/content", reply: { content: "text" } },
+      { get: "/file/content", reply: () => ({ content }) },
       {
         get: "/file",
         reply: Array.from({ length: 600 }, (_, at) => fileEntry(at === 0 ? "a.ts" : `file${at + 100}.ts`)),
@@ -61,14 +72,13 @@ beforeEach(() => {
   place.style.cssText = "display:flex;width:700px;height:600px";
   document.body.append(place);
   root = createRoot(place);
-});
+}
 
-afterEach(() => {
+function closeWindow(): void {
   root.unmount();
   place.remove();
   world.dispose();
-  localStorage.clear();
-});
+}
 
 function render(props: Partial<ContextPanelProps> = {}) {
   const panel = (
@@ -151,7 +161,7 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
   ]);
 });
 
-test("what is prepared for a commit waits while the review is closed", async () => {
+test("what is prepared for a commit waits while the review is closed, and over a restart", async () => {
   const requests = [open("diff")];
   render({ requests });
   await press("Show files");
@@ -160,6 +170,11 @@ test("what is prepared for a commit waits while the review is closed", async () 
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
   render({ requests, active: false });
   await expect.poll(() => find('[data-testid="commit"]')).toBeNull();
+  render({ requests });
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
+  expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Without b");
+  closeWindow();
+  openWindow();
   render({ requests });
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
   expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Without b");
@@ -186,50 +201,61 @@ test("an unticked file stays unticked when a hook puts it away while it runs", a
   await expect.poll(() => find('[data-testid="commit"]')).toBeNull();
   render({ requests });
   await expect.poll(() => find('[data-testid="commit"]')).not.toBeNull();
-  const later = Date.now() + 100_000;
-  vi.spyOn(Date, "now").mockReturnValue(later);
   status = [entry("b.ts")];
   endCommit();
   await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("false");
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(0)");
 });
 
-test.each([
-  ["ticked when it changes anew after it was committed elsewhere", entry("b.ts", { added: 2 }), "true"],
-  ["still unticked when it was only put away, as by a stash", entry("b.ts"), "false"],
-  ["still unticked when git can't tell what has changed in it", entry("b.ts", { added: null, removed: null }), "false"],
-])("an unticked file is %s", async (_name, back, isTicked) => {
-  const requests = [open("diff")];
-  render({ requests });
-  await press("Show files");
-  await press("Select or deselect file b.ts");
-  // Also while the review is closed.
-  render({ requests, active: false });
-  await expect.poll(() => find('[data-testid="commit"]')).toBeNull();
-  await tell([entry("a.ts"), entry("c.ts")]);
-  const later = Date.now() + 100_000;
-  vi.spyOn(Date, "now").mockReturnValue(later);
-  onTestFinished(() => void vi.restoreAllMocks());
-  await tell([entry("a.ts"), back, entry("c.ts")]);
-  render({ requests });
-  await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe(isTicked);
-});
-
-test("an unticked file stays unticked though another project in the repository holds an older list", async () => {
-  const other = `${directory}/app`;
-  world.runtime.actions.ensureInstance(other);
-  world.runtime.store.update(({ instances }) => {
-    const project = { id: "prj_1", vcs: "git" as const, worktree: directory };
-    Object.assign(instances[other] ?? {}, { fileStatus: [], project });
-  });
+test("what is unticked in one window is unticked in all", async () => {
   render({ requests: [open("diff")] });
   await press("Show files");
   await press("Select or deselect file b.ts");
-  const later = Date.now() + 100_000;
-  vi.spyOn(Date, "now").mockReturnValue(later);
-  onTestFinished(() => void vi.restoreAllMocks());
-  await tell([entry("a.ts"), entry("b.ts", { added: 2 })]);
-  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(1)");
+  const ticks = () => ["a.ts", "b.ts", "c.ts"].map((path) => button(`Select or deselect file ${path}`)?.ariaPressed);
+  await expect.poll(ticks).toEqual(["true", "false", "true"]);
+  // Its storage is the same, so this page hears of what is written there.
+  const other = document.createElement("iframe");
+  place.append(other);
+  const key = "ostrel.commitDrafts.v1";
+  const drafts = localStorage.getItem(key) ?? "";
+  other.contentWindow?.localStorage.setItem(key, drafts.replace("b.ts", "c.ts"));
+  await expect.poll(ticks).toEqual(["true", "true", "false"]);
+});
+
+test.each([
+  { name: "committed elsewhere gets its tick back with the next change", gone: "text", back: "more", isTicked: true },
+  { name: "put away, as by a stash, stays unticked", gone: "older", back: "more", isTicked: false },
+  { name: "committed stays unticked when the commit is undone", gone: "text", back: "text", isTicked: false },
+  {
+    name: "new stays unticked when git ignored it for a while",
+    isNew: true,
+    gone: "text",
+    back: "more",
+    isTicked: false,
+  },
+])("an unticked file that was $name", async ({ isNew, gone, back, isTicked }) => {
+  /** Until the page has asked the engine all that it wants to know. */
+  const settle = () =>
+    expect
+      .poll(async () => {
+        const { length } = world.engine.requests;
+        await new Promise((resolve) => setTimeout(resolve, 100));
+        return world.engine.requests.length - length;
+      })
+      .toBe(0);
+  const listed = entry("b.ts", isNew ? { status: "added" } : {});
+  render({ requests: [open("diff")] });
+  await tell([entry("a.ts"), listed]);
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  await settle();
+  content = gone;
+  await tell([entry("a.ts")]);
+  await settle();
+  content = back;
+  await tell([entry("a.ts"), listed]);
+  await settle();
+  expect(button("Select or deselect file b.ts")?.ariaPressed).toBe(String(isTicked));
 });
 
 test("a commit has what the agent has just edited, though git takes its time to tell", async () => {

@@ -70,7 +70,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const reviewDirectory = useReviewDirectory(directory);
   const files = useUncommittedFiles(directory);
   const branch = useRuntimeSelector((state) => state.instances[directory]?.vcs?.branch, [directory]);
-  const { tickedOf, toggle, duringCommit } = useCommitSelection(directory, reviewDirectory);
+  const { tickedOf, toggle } = useCommitSelection(reviewDirectory);
   const checked = new Set(tickedOf(files));
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
   const { message, setMessage, giveBack } = useCommitMessage(directory);
@@ -114,7 +114,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         // Some engines would take no names for all that is staged.
         if (paths.length === 0)
           throw new Error(inLanguage("勾选的文件已没有改动", "The ticked files have no changes any more"));
-        const { hash } = await duringCommit(runtime.api.gitCommit(reviewDirectory, text, paths));
+        const { hash } = await runtime.api.gitCommit(reviewDirectory, text, paths);
         return `${translate("git.committed")} ${hash}`;
       } catch (error) {
         giveBack(message);

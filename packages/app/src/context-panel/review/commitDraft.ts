@@ -2,94 +2,98 @@ import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
-import { fileStatusFingerprint, gitStatusDirectory } from "../../runtime/store/gitStatus";
+import { textDigest } from "../../runtime/revision/textDigest";
+import { gitStatusDirectory } from "../../runtime/store/gitStatus";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { useStoreValue } from "../../ui/hooks";
+import { onStorageChange } from "../../util/storage";
 import { createStore, perOwner } from "../../util/store";
+import { getEngineFiles } from "../preview/engineFiles";
 
 const DRAFTS_KEY = "ostrel.commitDrafts.v1";
-/** Hooks and builds put away what isn't committed while they run, and it may come back bit by bit. */
-const LONGEST_HOOKS_MS = 60_000;
+const MAX_CONTENT_BYTES = 4 * 1024 * 1024;
 
 interface UntickedFile {
-  /** How it was last listed. */
-  readonly change?: string | undefined;
-  /** Since when it isn't changed any more. */
-  readonly goneAt?: number;
+  /** Tells what it held when it was last listed. */
+  readonly content?: string;
+  /** It has left the list and still holds that. */
+  readonly isCommitted?: boolean;
 }
 
 interface CommitDrafts {
   /** Of each project. */
-  readonly messages: Readonly<Record<string, string>>;
+  readonly messages: Readonly<Record<string, string | undefined>>;
   /** By their repository and their path in there. */
   readonly unticked: Readonly<Record<string, UntickedFile | undefined>>;
 }
 
 const keyOf = (repository: string, path: string) => `${repository}\0${path}`;
-
-/** Nothing while git doesn't tell the lines. A new file that comes back as a new one was never committed, whatever it holds. */
-function changeOf(file: FileStatusEntry): string | undefined {
-  if (file.status === "added") return file.status;
-  return file.added === null ? undefined : fileStatusFingerprint([file]);
-}
-
 const readDrafts = (): CommitDrafts => ({ messages: {}, unticked: {}, ...asPlainRecord(readStoredJson(DRAFTS_KEY)) });
 
-/**
- * What the user has prepared for the next commits. It waits while the review is closed, and over a restart: a file that was
- * unticked must not be committed because of that.
- */
-const commitDrafts = perOwner(({ store }: EngineRuntime) => {
+/** What the user has prepared for the next commits: the same in all windows, and after a restart. */
+const commitDrafts = perOwner((runtime: EngineRuntime) => {
+  const { api, store } = runtime;
   const drafts = createStore(readDrafts());
+  onStorageChange((key) => {
+    if (key === DRAFTS_KEY) drafts.set(readDrafts());
+  });
   const keep = <K extends keyof CommitDrafts>(kind: K, key: string, value: CommitDrafts[K][string]) => {
     const change = (all: CommitDrafts): CommitDrafts => ({ ...all, [kind]: { ...all[kind], [key]: value } });
     drafts.update(change);
-    // Other windows keep theirs there, too.
     writeStoredJson(DRAFTS_KEY, change(readDrafts()));
   };
 
-  let commits = 0;
-  /** The user's own commits may have slower hooks: while one runs, no file counts as gone. */
-  const duringCommit = <T>(commit: Promise<T>): Promise<T> => {
-    commits += 1;
-    return commit.finally(() => {
-      commits -= 1;
-    });
+  /**
+   * An unticked file gets its tick back with the next change after it was committed elsewhere. Then it has left the list
+   * as it was, while a stash, a hook or the user who takes the change back leaves an older text.
+   */
+  const followFile = async (repository: string, path: string, status: FileStatusEntry["status"] | undefined) => {
+    const { content } = await getEngineFiles(runtime).fileContent(repository, path, MAX_CONTENT_BYTES);
+    const now = textDigest(content);
+    const key = keyOf(repository, path);
+    // The list may be older than the file.
+    const isCommitted =
+      !status &&
+      readDrafts().unticked[key]?.content === now &&
+      !(await api.fileStatus(repository, true)).some((each) => each.path === path);
+    // By now the user may have ticked it, in any window, or unticked its next change.
+    const last = readDrafts().unticked[key];
+    const isSame = last?.content === now;
+    if (!last || (!status && !(isCommitted && isSame))) return;
+    // A file that comes back as a new one was only ignored, and one that comes back as it was is the same change.
+    const isAnew = last.isCommitted && status !== "added" && !isSame;
+    keep("unticked", key, isAnew ? undefined : { content: now, isCommitted });
   };
-
+  /** What can't be read stays unticked until the user ticks it. */
+  const follow = (...file: Parameters<typeof followFile>) => void followFile(...file).catch(() => {});
   const seenLists = new WeakSet<object>();
   const followFiles = () => {
-    if (commits > 0) return;
     const state = store.get();
     for (const [directory, instance] of Object.entries(state.instances)) {
       const files = instance?.fileStatus;
       if (!files || seenLists.has(files)) continue;
       seenLists.add(files);
-      const repository = keyOf(gitStatusDirectory(state, directory), "");
-      const listed = new Map(files.map((file) => [repository + file.path, file]));
-      for (const [key, last] of Object.entries(drafts.getSnapshot().unticked)) {
-        if (!last || !key.startsWith(repository)) continue;
-        const file = listed.get(key);
-        const change = (file && changeOf(file)) ?? last.change;
-        if (!file) {
-          if (!last.goneAt) keep("unticked", key, { ...last, goneAt: Date.now() });
-        } else if (last.goneAt || last.change !== change) {
-          // What `git stash` has put away comes back as it was, however late. Another change follows a commit.
-          const isAnew = last.goneAt && Date.now() - last.goneAt > LONGEST_HOOKS_MS && last.change !== change;
-          keep("unticked", key, isAnew && last.change !== undefined ? undefined : { change });
-        }
+      const repository = gitStatusDirectory(state, directory);
+      for (const [key, unticked] of Object.entries(drafts.getSnapshot().unticked)) {
+        const [owner, path = ""] = key.split("\0");
+        if (unticked && owner === repository)
+          follow(repository, path, files.find((each) => each.path === path)?.status);
       }
     }
   };
   followFiles();
   store.subscribe(followFiles);
-  return { ...drafts, keep, duringCommit };
+  const setTicked = (repository: string, path: string, isTicked: boolean) => {
+    keep("unticked", keyOf(repository, path), isTicked ? undefined : {});
+    if (!isTicked) follow(repository, path, "modified");
+  };
+  return { ...drafts, keep, setTicked };
 });
 
 export function useCommitMessage(directory: string) {
   const drafts = commitDrafts(useRuntime());
   const message = useStoreValue(drafts).messages[directory] ?? "";
-  const setMessage = (next: string) => drafts.keep("messages", directory, next);
+  const setMessage = (next: string) => drafts.keep("messages", directory, next || undefined);
   /** After a commit that failed. What was written meanwhile stays behind it. */
   const giveBack = (failed: string) => {
     const next = drafts.getSnapshot().messages[directory];
@@ -98,19 +102,13 @@ export function useCommitMessage(directory: string) {
   return { message, setMessage, giveBack };
 }
 
-/** Every file is ticked until the user unticks it, and again when it changes anew after it was committed elsewhere. */
-export function useCommitSelection(directory: string, repository: string) {
-  const runtime = useRuntime();
-  const drafts = commitDrafts(runtime);
+/** Every file is ticked until the user unticks it. */
+export function useCommitSelection(repository: string) {
+  const drafts = commitDrafts(useRuntime());
   useStoreValue(drafts); // draws the view anew after each tick
-  const isTicked = (path: string) => drafts.getSnapshot().unticked[keyOf(repository, path)] === undefined;
+  const isTicked = (path: string) => !drafts.getSnapshot().unticked[keyOf(repository, path)];
   /** The paths of those that are ticked at the time of the call. */
   const tickedOf = (files: readonly { readonly path: string }[]) => files.map(({ path }) => path).filter(isTicked);
-  const toggle = (path: string) => {
-    // As the user sees it: other projects in the repository may still hold an older list.
-    const file = runtime.store.get().instances[directory]?.fileStatus?.find((each) => each.path === path);
-    const untick = { change: file && changeOf(file) };
-    drafts.keep("unticked", keyOf(repository, path), isTicked(path) ? untick : undefined);
-  };
-  return { tickedOf, toggle, duringCommit: drafts.duringCommit };
+  const toggle = (path: string) => drafts.setTicked(repository, path, !isTicked(path));
+  return { tickedOf, toggle };
 }
