@@ -67,11 +67,8 @@ function keysOf({ frame, options }: Card): Keys {
   if (isEarly(frame) || areKeysTaken() || !isInView(place)) return "none";
   if (isField(focus)) return isInside ? "all but digits" : "none";
   if (isFocusLost()) return "none";
-  // After a click on a choice Enter is meant for the answer, not for this choice again.
-  const isChosen = focus === press?.button && focus.matches(".choice");
-  if (kind === "panel") return !isInside ? "none" : isControl(focus) && !isChosen ? "all but Enter" : "all";
+  if (isInside && (isNewest || kind === "panel")) return isControl(focus) ? "all but Enter" : "all";
   if (!isNewest) return "none";
-  if (isInside) return isControl(focus) ? "all but Enter" : "all";
   // The user was writing and has clicked into the conversation: Enter is meant for the text, not for the card.
   if (findWriter()) return "none";
   return isNowhere(focus) && !findCard(focus) && paneOf(focus) === paneOf(frame) ? "all" : "none";

@@ -8,7 +8,9 @@ import { findLetterTaker, hasWords, isTextField } from "../ui/writers";
 
 const COMPOSER = "[data-testid='composer-input']";
 export const CONVERSATION = "[data-testid='transcript']";
-const CONTROL = "a[href],button,summary,iframe,[role]:not([role='region']),[data-testid='question-detail'] *";
+/** What Enter presses. A choice with `data-mark` is one of several: Space chooses it, and Enter sends them all. */
+const CONTROL =
+  "a[href],button:not([data-mark]),summary,iframe,[role]:not([role='region']),[data-testid='question-detail'] *";
 /** Of a card: where its question is answered, or a note written. */
 const OWN_FIELD = ":is(input,textarea):read-write:not(.question-block:not([data-current]) *)";
 /** Of a question without choices. It gets the focus itself: an input method can begin a word only in a field. */

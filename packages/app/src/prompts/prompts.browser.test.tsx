@@ -59,12 +59,13 @@ async function open(answers: readonly EngineAnswer[]) {
     place.remove();
     world.dispose();
   });
-  const show = (isShown: boolean) =>
+  /** Another number of the visit: the user has been elsewhere meanwhile. */
+  const show = (isShown: boolean, visit = 1) =>
     root.render(
       world.wrap(
         <>
           {isShown && <PendingPromptList sessionID={SESSION} directory={DIRECTORY} dockQuestions />}
-          <QuestionDock directory={DIRECTORY} sessionID={SESSION}>
+          <QuestionDock key={visit} directory={DIRECTORY} sessionID={SESSION}>
             <div contentEditable data-testid="composer-input" />
           </QuestionDock>
           <button type="button">Elsewhere</button>
@@ -498,6 +499,15 @@ test.each([
       await button("Huge").click();
     },
   ],
+  [
+    "the space bar",
+    async () => {
+      for (const name of ["Small", "Huge"]) {
+        button(name).element().focus();
+        await userEvent.keyboard(" ");
+      }
+    },
+  ],
 ])("Enter sends several answers that were chosen by %s", async (_, choose) => {
   const sizes = { header: "Size", question: "Which sizes?", options: SIZES, multiple: true };
   const { sent } = await open([
@@ -511,8 +521,8 @@ test.each([
   await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Small", "Huge"]] }]);
 });
 
-test("a question stays while it is answered, though the agent asks another one", async () => {
-  const { runtime, send } = await open([]);
+test("a question stays until it is answered, though the agent asks another one", async () => {
+  const { runtime, send, show } = await open([]);
   const [parent] = runtime.store.get().instances[DIRECTORY]?.sessions ?? [];
   if (!parent) throw new Error("There is no conversation");
   send("session.created", { info: { ...parent, id: "ses_child", parentID: SESSION, title: "Look at the sizes" } });
@@ -523,7 +533,10 @@ test("a question stays while it is answered, though the agent asks another one",
   send("question.asked", question("que_2", { questions: pages(1) }));
   await expect.element(page.getByText("Pending questions")).toBeVisible();
   await userEvent.keyboard("en");
-  await expect.element(page.getByRole("textbox", { name: "Custom answer" })).toHaveValue("Green");
+  const field = page.getByRole("textbox", { name: "Custom answer" });
+  await expect.element(field).toHaveValue("Green");
+  show(true, 2);
+  await expect.element(field).toHaveValue("Green");
 });
 
 test("a double click answers one question, not the next one too", async () => {

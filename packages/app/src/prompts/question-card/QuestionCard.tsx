@@ -239,6 +239,7 @@ function SubQuestionBlock(props: {
             <ChoiceRow
               key={label}
               pressed={selected.includes(label)}
+              data-mark={question.multiple || undefined}
               aria-disabled={card.busy || undefined}
               data-tip={description}
               onClick={() => (submitsAtOnce ? void card.submit(label) : card.toggle(index, label))}

@@ -54,7 +54,7 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   useLocale();
   const listed = useListedQuestions(directory, sessionID);
   const checkState = useDeadlineWatches(directory, listed);
-  const dock = useDock(directory, listed);
+  const dock = useDock(directory, sessionID, listed);
   const { items, current } = dock;
   useTurnEnd(useRuntimeSelector((state) => isAtWork(state.instances[directory]?.statuses[sessionID])));
   const coversComposer = useComposerCover(
@@ -139,27 +139,26 @@ function useDeadlineWatches(directory: string, listed: readonly ListedQuestion[]
 
 type Dock = ReturnType<typeof useDock>;
 
-function useDock(directory: string, listed: readonly ListedQuestion[]) {
+function useDock(directory: string, rootSessionID: string, listed: readonly ListedQuestion[]) {
   const runtime = useRuntime();
   const drafts = getQuestionDraftStore(runtime);
   const activity = getQuestionActivityReporter(runtime);
-  const [selectedKey, setSelectedKey] = useState("");
   const [stopState, setStopState] = useState<StopState>();
   const items: readonly DockItem[] = listed.map(({ request, source }) => ({
     ...drafts.entry(directory, request),
     source,
   }));
   const unfolded = items.filter(({ draft }) => !draft.collapsed);
+  const selectedKey = drafts.onShow.get(rootSessionID);
   const current = unfolded.find(({ key }) => key === selectedKey) ?? unfolded[0];
-  // It stays until it is answered: another subagent's question must not come under the user's hands.
-  if (current && current.key !== selectedKey) setSelectedKey(current.key);
+  if (current) drafts.onShow.set(rootSessionID, current.key);
 
   const reopen = useCallback(
     ({ key, request }: Pick<DockItem, "key" | "request">) => {
+      drafts.onShow.set(rootSessionID, key);
       drafts.update(directory, request, { ...drafts.entry(directory, request).draft, collapsed: false });
-      setSelectedKey(key);
     },
-    [drafts, directory],
+    [drafts, directory, rootSessionID],
   );
   const focus = usePendingPromptFocus(runtime);
   useEffect(() => {

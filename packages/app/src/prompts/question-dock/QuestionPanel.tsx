@@ -191,6 +191,7 @@ function Options({ question, draft, onChoose }: PageProps) {
           <ChoiceRow
             key={label}
             pressed={isSelected}
+            data-mark={question.multiple || undefined}
             aria-disabled={draft.pending || undefined}
             onClick={() => !draft.pending && onChoose(label)}
           >

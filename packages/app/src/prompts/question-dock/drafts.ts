@@ -128,6 +128,11 @@ interface StoredEntry extends QuestionDraftEntry {
 }
 
 export interface QuestionDraftStore {
+  /**
+   * By conversation, the key of the question above its composer. It stays there until it is answered, so that no other
+   * one comes under the user's hands.
+   */
+  readonly onShow: Map<string, string>;
   /** Rises with each notification. */
   read(): number;
   subscribe(listener: () => void): () => void;
@@ -197,6 +202,7 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
   }
 
   return {
+    onShow: new Map(),
     read: () => version,
     subscribe: changes.on,
     entry: obtain,

@@ -1,8 +1,7 @@
 import type { MessageEntry, MessageInfo } from "@ostrel/protocol/engine";
 import { useRef } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, onTestFinished, test, vi } from "vitest";
-import { testStorage } from "../../../test/storage";
+import { expect, onTestFinished, test } from "vitest";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../../test/thread";
 import { startAttentionFeed } from "./attention";
 import { getAttentionStore } from "./attentionStore";
@@ -11,31 +10,33 @@ import { renderedOutcomeMarker, useOutcomeReadReceipt } from "./readReceipt";
 
 const asked = prompt("Go");
 const answer = reply(asked, ["Done."], { finish: "" });
-const finished = { ...reply(asked, []).info, id: answer.info.id };
+const picture = reply(asked, [(key) => ({ ...key, type: "file", mime: "image/png", url: "data:," })], { finish: "" });
 const empty = reply(asked, []).info;
+const finished = ({ info: { id } }: MessageEntry) => ({ ...empty, id });
 /** What became of a task, for the agent only. */
 const note = prompt("");
 
-/** An answer below the fold of a small conversation. */
-function Conversation({ isStale }: { readonly isStale: boolean }) {
+/** A prompt and an answer below the fold of a small conversation. */
+function Conversation({ entry, isStale }: { readonly entry: MessageEntry; readonly isStale: boolean }) {
   const ref = useRef<HTMLDivElement>(null);
   const revisions = useSessionRevisions(DIRECTORY, SESSION);
   useOutcomeReadReceipt(ref, DIRECTORY, SESSION, true);
-  const { id } = answer.info;
-  const marker = renderedOutcomeMarker(finished, isStale ? "old" : revisions.message(id));
+  const { id } = entry.info;
+  const marker = renderedOutcomeMarker(finished(entry), isStale ? "old" : revisions.message(id));
+  const row = { className: "thread-message", "data-source-message-ids": id, "data-message-id": id };
   return (
     <div ref={ref} data-testid="view" style={{ height: 100, overflow: "auto" }}>
       <div style={{ height: 400 }} />
-      <div data-rendered-session-outcomes={JSON.stringify([marker])} data-message-id={id}>
-        <p className="prose">Done.</p>
+      <div {...row} data-rendered-session-outcomes={JSON.stringify([marker])}>
+        {entry === answer ? <p className="prose">Done.</p> : <p>Go</p>}
       </div>
     </div>
   );
 }
 
 async function open(entries: readonly MessageEntry[]) {
-  // Other tests run beside this one and clear the storage that they all share.
-  vi.stubGlobal("localStorage", testStorage());
+  // The outcomes of the last test have the same names, and were read.
+  localStorage.clear();
   const world = createThreadWorld({ entries, busy: true });
   const { runtime } = world;
   await runtime.actions.hydrateInstance(DIRECTORY);
@@ -47,7 +48,6 @@ async function open(entries: readonly MessageEntry[]) {
   document.body.append(place);
   const root = createRoot(place);
   onTestFinished(() => {
-    vi.unstubAllGlobals();
     root.unmount();
     place.remove();
     stopFeed();
@@ -58,7 +58,8 @@ async function open(entries: readonly MessageEntry[]) {
   await expect.poll(() => document.hasFocus()).toBe(true);
   return {
     unread: () => attention.getSnapshot().size,
-    show: (isStale: boolean) => root.render(world.wrap(<Conversation isStale={isStale} />)),
+    show: (entry: MessageEntry, isStale = false) =>
+      root.render(world.wrap(<Conversation entry={entry} isStale={isStale} />)),
     end(last: readonly MessageInfo[]) {
       for (const info of last) world.send("message.updated", { info: { ...info } });
       world.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
@@ -66,33 +67,41 @@ async function open(entries: readonly MessageEntry[]) {
   };
 }
 
-test("a turn without a word is read when its conversation is seen", async () => {
+const view = () => document.querySelector('[data-testid="view"]');
+const settle = () => new Promise((resolve) => setTimeout(resolve, 100));
+
+test("a turn without a word is read when its end can be seen", async () => {
   const { unread, show, end } = await open([asked]);
+  show(asked);
   end([empty]);
   await expect.poll(unread).toBe(1);
-  show(false);
+  await settle();
+  expect(unread()).toBe(1);
+  view()?.scrollTo(0, 1000);
   await expect.poll(unread).toBe(0);
 });
 
-const isNoted = ({ parentID }: MessageInfo) => parentID === note.info.id;
-
 test.each([
-  ["the turn's last reply", [finished]],
-  ["one with calls, and an empty reply after it", [{ ...finished, finish: "tool-calls" as const }, empty]],
-  ["one with an empty reply to a note after it", [finished, reply(note, []).info]],
-])("an outcome is read when the end of its answer can be seen as it is now: %s", async (_, last) => {
-  const { unread, show, end } = await open([asked, answer, ...(last.some(isNoted) ? [note] : [])]);
-  show(true);
+  ["the turn's last reply", [asked, answer], [finished(answer)]],
+  ["a picture", [asked, picture], [finished(picture)]],
+  [
+    "one with calls, and an empty reply after it",
+    [asked, answer],
+    [{ ...finished(answer), finish: "tool-calls" as const }, empty],
+  ],
+  ["one with an empty reply to a note after it", [asked, answer, note], [finished(answer), reply(note, []).info]],
+])("an outcome is read when the end of its answer can be seen as it is now: %s", async (_, entries, last) => {
+  const { unread, show, end } = await open(entries);
+  const [, entry = answer] = entries;
+  show(entry, true);
   end(last);
   await expect.poll(unread).toBe(1);
 
-  const view = () => document.querySelector('[data-testid="view"]');
-  const settle = () => new Promise((resolve) => setTimeout(resolve, 100));
   view()?.scrollTo(0, 1000);
   await settle();
   expect(unread()).toBe(1);
   view()?.scrollTo(0, 0);
-  show(false);
+  show(entry);
   await settle();
   expect(unread()).toBe(1);
   view()?.scrollTo(0, 1000);

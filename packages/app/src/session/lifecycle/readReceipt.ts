@@ -51,42 +51,42 @@ function markVisibleOutcome(
   if (!subject) return;
   const messages = context.instance?.messages[sessionID] ?? [];
   const end = messages.findIndex(({ id }) => id === subject.messageID) + 1;
-  const isSaid = ({ id }: MessageInfo) => partsOf(context.instance?.parts, id).some(saysSomething);
-  // What only tells the agent of its background work begins no new turn for the reader.
-  const prompt = messages.findLastIndex((each, at) => each.role === "user" && at < end && isSaid(each));
-  const replies = messages.slice(prompt + 1, end);
   // The agent may have called tools after its answer: then the reply that ended the turn is empty.
-  const message = replies.findLast((each) => each.error || isSaid(each));
-  if (!message) {
-    // It has only worked: there is nothing more to read.
-    if (replies.length > 0) getAttentionStore(runtime)?.markRead(directory, sessionID, outcomeID);
-    return;
-  }
+  const last = messages.findLastIndex(
+    ({ id, error }, at) => at < end && (error || partsOf(context.instance?.parts, id).some(saysSomething)),
+  );
+  const message = messages[last];
+  const element = message && findOutcomeElement(container, subject.kind, message, messages.slice(last, end));
+  if (!element || !isEndVisible(container, element)) return;
   const tracker = requireRevisionTracker(runtime);
   const epoch = tracker.contentCacheEpoch(runtime.store.version);
   const revision = `${epoch}:${tracker.messageContentRevision(directory, sessionID, message.id)}`;
   const expected = renderedOutcomeMarker({ ...message, finish: "stop" }, revision);
-  const element = expected && findOutcomeElement(container, subject.kind, message.id);
-  if (!element || !showsMarker(element, expected) || !isEndVisible(container, element)) return;
+  if (message.role === "assistant" && !showsMarker(element, expected)) return;
   getAttentionStore(runtime)?.markRead(directory, sessionID, outcomeID);
 }
 
+/** Its end must be seen: the failure, the answer's last words, or the last row of what came without words. */
 function findOutcomeElement(
   container: HTMLElement,
   kind: "done" | "error",
-  messageID: string,
+  message: MessageInfo,
+  turn: readonly MessageInfo[],
 ): HTMLElement | undefined {
-  const id = CSS.escape(messageID);
-  const selector =
-    kind === "error"
-      ? `[data-error-message-id="${id}"] [data-error-state="terminal"]`
-      : `[data-source-message-id="${id}"] .prose, [data-message-id="${id}"] .prose`;
-  return [...container.querySelectorAll<HTMLElement>(selector)].findLast(
-    (element) => element.textContent.trim() !== "" && element.getBoundingClientRect().height > 0,
-  );
+  const find = (selector: string) =>
+    [...container.querySelectorAll<HTMLElement>(selector)].filter(
+      (element) => element.getBoundingClientRect().height > 0,
+    );
+  const rowOf = ({ id }: MessageInfo) => `.thread-message[data-source-message-ids~="${CSS.escape(id)}"]`;
+  const id = CSS.escape(message.id);
+  if (kind === "error") return find(`[data-error-message-id="${id}"] [data-error-state="terminal"]`).at(-1);
+  // After the prompt nothing was said: the agent has only worked.
+  if (message.role === "user") return find(turn.map(rowOf).join()).at(-1);
+  const words = find(`[data-source-message-id="${id}"] .prose, [data-message-id="${id}"] .prose`);
+  return words.findLast(({ textContent }) => textContent.trim() !== "") ?? find(rowOf(message)).at(-1);
 }
 
-function showsMarker(element: HTMLElement, expected: string): boolean {
+function showsMarker(element: HTMLElement, expected: string | undefined): boolean {
   const text = element.closest("[data-rendered-session-outcomes]")?.getAttribute("data-rendered-session-outcomes");
   try {
     const markers: unknown = JSON.parse(text ?? "[]");

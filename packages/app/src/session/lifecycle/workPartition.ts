@@ -63,9 +63,9 @@ export function partitionSessionWork(context: SessionContext): SessionWorkPartit
   const ownedRuns = workflows.filter((run) => run.directory === directory && run.sessionID === sessionID);
   const isHistoricalRun = ({ status, createdAt, updatedAt }: WorkflowRun) =>
     ENDED_RUNS.has(status) && isBefore(input, createdAt, updatedAt);
-  // The agent waited for this subagent and knows that it has failed or was stopped: what comes of it is the agent's own.
+  // The agent has waited for this task and knows how it ended: if it failed, what comes of that is the agent's own matter.
   const isHandedBack = ({ status, delivery }: BackgroundTaskRecord) =>
-    delivery === "tool" && status !== "completed" && isTerminalTaskStatus(status);
+    delivery === "tool" && isTerminalTaskStatus(status);
   const ownedTasks = backgroundTasks.filter(
     (task) => task.directory === directory && task.parentSessionId === sessionID && !isHandedBack(task),
   );
