@@ -15,9 +15,10 @@ function checkNames() {
       if (!/\.tsx?$/.test(file)) continue;
       const path = join(folder, file);
       const name = path.toLowerCase().replace(/\.tsx?$/, "");
-      const twin = modules.get(name);
-      if (twin) console.log(`${path}: on macOS and Windows, its import may find ${twin}`);
-      if (twin) isFine = false;
+      if (modules.has(name)) {
+        console.log(`${path}: on macOS and Windows, its import may find ${modules.get(name)}`);
+        isFine = false;
+      }
       modules.set(name, path);
     }
   }

@@ -7,11 +7,10 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { findBrowser } from "../packages/shell/src/chromium/find.mjs";
+import { findHome } from "../packages/shell/src/data-folder.mjs";
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 export const CACHE = join(ROOT, "node_modules", ".cache", "ostrel");
-/** Holds "had" once there was an Electron to update, and "none" when it couldn't be fetched and a browser took its place. */
-const ELECTRON_PAST = join(CACHE, "electron");
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"];
 
@@ -101,13 +100,10 @@ export async function ensureInstalled() {
     },
   });
   if (status !== 0) throw new Error("The packages could not be installed.");
-  mkdirSync(CACHE, { recursive: true });
   // A new version of the package comes without Electron's program. Without that the application would start in a
   // browser, whose profile lacks the projects that the user has in Electron.
-  if (hadElectron) {
-    writeFileSync(ELECTRON_PAST, "had");
-    await ensureElectron();
-  }
+  if (hadElectron) await ensureElectron();
+  mkdirSync(CACHE, { recursive: true });
   writeFileSync(stamp, wanted);
 }
 
@@ -139,26 +135,17 @@ function aptInstall(...packages) {
 
 /** Makes sure that there is a program to show the windows in. `browser`: tests need a browser, not Electron. */
 export async function ensureShell({ browser = false } = {}) {
-  if (!browser && hasElectron()) return;
-  // macOS and Windows show their dialogs and notices only for Electron. Where it can't be had, any browser will do.
-  const past = existsSync(ELECTRON_PAST) ? readFileSync(ELECTRON_PAST, "utf8") : "";
-  const takesBrowser = browser || process.platform === "linux" || process.env.OSTREL_BROWSER || past === "none";
+  if (process.env.OSTREL_BROWSER || (!browser && hasElectron())) return;
+  const home = findHome(process.env);
+  // macOS and Windows show their dialogs and notices only for Electron: there a browser is the second choice.
+  const takesBrowser = browser || process.platform === "linux" || home === "browser";
   if (takesBrowser && findBrowser()) return;
-  if (process.env.OSTREL_BROWSER) {
-    giveUp(`OSTREL_BROWSER names no browser that Ostrel can run in: ${process.env.OSTREL_BROWSER}`);
-  }
   console.log("Getting a browser to run in …");
   if (isRootOnDebian()) {
     if (aptInstall("chromium", "fonts-noto-cjk") && findBrowser()) return;
-  } else if (!browser) {
-    if (await ensureElectron()) return;
-    if (past === "had") giveUp(NO_ELECTRON);
-    if (findBrowser()) return writeFileSync(ELECTRON_PAST, "none");
-  }
-  giveUp(browser ? NO_BROWSER : NO_SHELL);
-}
-
-function giveUp(message) {
-  console.error(message);
+  } else if (!browser && (await ensureElectron())) return;
+  const hasBrowser = findBrowser() !== null;
+  if (hasBrowser && home !== "electron") return;
+  console.error(browser ? NO_BROWSER : hasBrowser ? NO_ELECTRON : NO_SHELL);
   process.exit(1);
 }

@@ -16,8 +16,12 @@ const isWindows = process.platform === "win32";
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   if (child.pid === undefined) return;
   if (isWindows) {
-    const options = { stdio: "ignore", windowsHide: true } as const;
-    spawn("taskkill", ["/pid", String(child.pid), "/t", "/f"], options).once("error", () => child.kill());
+    spawn("taskkill", ["/pid", String(child.pid), "/t", "/f"], { stdio: "ignore", windowsHide: true })
+      .once("error", () => child.kill())
+      // What a command that has ended left running with "start" can't be found any more, but still holds its output.
+      .once("close", () => {
+        for (const stream of [child.stdout, child.stderr]) stream?.destroy();
+      });
     return;
   }
   try {
@@ -53,15 +57,17 @@ export function createShells(store: Store, hub: EventHub): Shells {
 
   /** In a process group of its own; its output comes as text, whole characters only. */
   function launch(command: string, directory: string, onText: (text: string) => void): ChildProcess {
-    // cmd.exe would print in the system's old code page.
-    const child = spawn(isWindows ? `chcp 65001 >nul & ${command}` : command, {
+    const shell = isWindows ? "cmd.exe" : (process.env.SHELL ?? "/bin/sh");
+    // Windows' own commands would print in the system's old code page.
+    const args = isWindows ? ["/d", "/s", "/c", `"chcp 65001 >nul & ${command}"`] : ["-c", command];
+    const child = spawn(shell, args, {
       cwd: directory,
       env: commandEnvironment(),
       stdio: ["ignore", "pipe", "pipe"],
-      shell: (!isWindows && process.env.SHELL) || true,
       // On Windows all that it starts would open windows.
       detached: !isWindows,
       windowsHide: true,
+      windowsVerbatimArguments: true,
     });
     running.add(child);
     child.once("close", () => running.delete(child)).once("error", () => running.delete(child));

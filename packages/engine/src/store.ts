@@ -113,7 +113,7 @@ function emptySession(info: SessionInfo): Session {
 export async function writeWhole(path: string, text: string): Promise<void> {
   const temporary = `${path}.${process.pid}.tmp`;
   await writeFile(temporary, text, { mode: 0o600 });
-  // On Windows another program, such as a virus scanner, may be reading it.
+  // A virus scanner may be reading it.
   await untilUnlocked(() => rename(temporary, path));
 }
 

@@ -39,15 +39,21 @@ interface GitOptions {
 const LOCKED_LIMIT_MS = 3_000;
 const LOCKED_WAIT_MS = 50;
 
-/** Tries again for as long as another program may be writing the index, like an editor that reads the status. */
+/** Another program writes the index, or reads a file that is to be replaced, which Windows doesn't allow. */
+function isLocked(error: unknown): boolean {
+  const text = error instanceof Error ? error.message : "";
+  if (/index\.lock': File exists|^EEXIST/.test(text)) return true;
+  return process.platform === "win32" && /^E(?:PERM|ACCES|BUSY): .*, rename '/.test(text);
+}
+
+/** Tries again for as long as another program may hold a file, like an editor that reads the status. */
 export async function untilUnlocked<T>(attempt: () => Promise<T>): Promise<T> {
   const start = performance.now();
   for (;;) {
     try {
       return await attempt();
     } catch (error) {
-      const isLocked = error instanceof Error && /index\.lock': File exists|^EEXIST|, rename '/.test(error.message);
-      if (!isLocked || performance.now() - start > LOCKED_LIMIT_MS) throw error;
+      if (!isLocked(error) || performance.now() - start > LOCKED_LIMIT_MS) throw error;
       await new Promise((resolve) => setTimeout(resolve, LOCKED_WAIT_MS));
     }
   }

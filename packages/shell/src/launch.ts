@@ -3,7 +3,7 @@ import { existsSync, readFileSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join, resolve } from "node:path";
 import { findBrowser, findOnPath } from "./chromium/find.mjs";
-import { appDataFolder, DATA_FOLDER_NAME } from "./data-folder";
+import { findHome } from "./data-folder.mjs";
 
 const NO_SHELL =
   "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run it. " +
@@ -34,8 +34,7 @@ interface Machine {
   readonly isRoot: boolean;
   /** The system lets Electron run its pages in a sandbox. */
   readonly hasSandbox: boolean;
-  /** The shell whose profile holds the projects, settings and drafts: in the other one they would seem gone. */
-  readonly home: "electron" | "browser" | null;
+  readonly home: ReturnType<typeof findHome>;
 }
 
 /** Electron ends at once where it has no display, and where it has no sandbox unless it is told to do without. */
@@ -45,15 +44,6 @@ export function chooseShell({ hasElectron, hasBrowser, hasDisplay, isRoot, hasSa
   if (hasBrowser) shells.push("browser");
   if (hasElectron && hasDisplay) shells.push("electron without sandbox");
   return shells.find((shell) => home && shell.startsWith(home)) ?? shells[0] ?? null;
-}
-
-function findHome(env: NodeJS.ProcessEnv): Machine["home"] {
-  const data = join(appDataFolder(env), DATA_FOLDER_NAME);
-  const [inElectron, inBrowser] = [data, join(data, "browser", "Default")].map((profile) =>
-    existsSync(join(profile, "Local Storage")),
-  );
-  if (inElectron === inBrowser) return null;
-  return inElectron ? "electron" : "browser";
 }
 
 /** True if any program may make namespaces of its own, or if Electron's helper runs as root. */

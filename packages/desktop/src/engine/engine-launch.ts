@@ -123,7 +123,7 @@ export function resolveEngineLaunch(options: LaunchOptions): EngineLaunch | null
     if ((options.platform ?? process.platform) !== "win32") return launch;
     // Windows runs no script by itself. The stand-in engine is one, and so is what npm puts in front of an engine.
     if (/\.[cm]?js$/i.test(explicitBinary)) return { ...launch, cmd: "node", args: [explicitBinary, ...SERVE_ARGS] };
-    const native = /\.(?:cmd|bat)$/i.test(explicitBinary) && resolveNativeEngineExecutable(explicitBinary, options);
+    const native = resolveNativeEngineExecutable(explicitBinary, options);
     return native ? { ...launch, cmd: native } : launch;
   }
   if (isUsable(bundledEngine)) return serve("bundled", bundledEngine);

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 
 const TOOL_TIMEOUT_MS = 3_000;
 const CHILD_PROCESS_KILL_GRACE_MS = 500;
@@ -60,9 +60,13 @@ export function isAlive(child: Pick<ChildProcess, "pid" | "exitCode" | "signalCo
   return child.pid !== undefined && child.exitCode === null && child.signalCode === null;
 }
 
-/** False when the signal was refused. */
-export function sendSignal(child: Pick<ChildProcess, "kill">, signal: NodeJS.Signals): boolean {
+/** False when the signal was refused. Windows has none: there the program ends at once, with all that it has started. */
+export function sendSignal(child: Pick<ChildProcess, "kill" | "pid">, signal: NodeJS.Signals): boolean {
   try {
+    if (process.platform === "win32") {
+      const tree = ["/pid", String(child.pid), "/t", "/f"];
+      if (spawnSync("taskkill", tree, { stdio: "ignore", windowsHide: true }).status === 0) return true;
+    }
     return child.kill(signal);
   } catch {
     return false; // not permitted, or a signal that the platform doesn't know

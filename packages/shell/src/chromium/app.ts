@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import type { Server } from "node:net";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { appDataFolder } from "../data-folder";
+import { appDataFolder } from "../data-folder.mjs";
 import { claimFolder, tellOwner } from "../folder-claims";
 import type { App, AppEvents } from "../port";
 import type { Browser } from "./browser";
