@@ -117,7 +117,7 @@ test("joining and cutting keep the workspace's style", () => {
   expect(stripDirectoryPrefix("/w", "/w/a")).toBe("a");
   expect(stripDirectoryPrefix("/w", "/w2/a")).toBe("/w2/a");
   expect(stripDirectoryPrefix("/w", "/w\\a")).toBe("/w\\a");
-  expect(stripDirectoryPrefix("C:\\w", "C:\\w\\a\\b")).toBe("a\\b");
+  expect(stripDirectoryPrefix("C:\\w", "c:/W/a\\b")).toBe("a\\b");
   expect(normalizeChangedFilePath(" ./a\\b//c ")).toBe("a/b/c");
   expect(normalizeChangedFilePath("./a\\b//c ", "C:\\w")).toBe("a/b/c");
   expect(normalizeChangedFilePath("./a\\b//c ", "/w")).toBe("a\\b/c ");

@@ -241,10 +241,10 @@ export function joinWorkspacePath(directory: string, relativePath: string): stri
   return base.endsWith(separator) ? base + rest : base + separator + rest;
 }
 
-/** For showing: the path without the workspace in front, where it stands literally there. */
+/** For showing: the path without the workspace in front. */
 export function stripDirectoryPrefix(directory: string, path: string): string {
-  const rest = path.startsWith(directory) ? path.slice(directory.length) : "";
-  return (isWindowsStylePath(directory) ? /^[/\\]/ : /^\//).test(rest) ? rest.slice(1) : path;
+  const prefix = pathCompareKey(directory, `${directory}/`);
+  return pathCompareKey(directory, path).startsWith(prefix) ? path.slice(prefix.length) : path;
 }
 
 /** One spelling for the path of a changed file. In a POSIX workspace backslashes and outer blanks are part of a name. */

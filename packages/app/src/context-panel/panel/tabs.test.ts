@@ -65,6 +65,13 @@ test("each kind of tab has its place, whatever was opened first", () => {
   ]);
 });
 
+test("a file of a Windows project has one tab, however its path is written", () => {
+  const open = (absolutePath: string) => (now: PanelTabs) =>
+    openFilePreview(now, { ...file("a.ts"), request: { requestID: 1, absolutePath, relativePath: "a.ts" } });
+  expect(build(open("C:\\w\\a.ts"), open("c:/w/A.ts")).fileTabs).toHaveLength(1);
+  expect(build(open("/w/a.ts"), open("/w/A.ts")).fileTabs).toHaveLength(2);
+});
+
 test("files, folders and HTML share ten places; what is open already keeps its own", () => {
   const full = build(
     (now) => openHtml(now, "<p>", "first"),

@@ -2,6 +2,7 @@ import type { MessageKey } from "../../i18n/catalogue";
 import type { OpenChangesRequest, SubagentTarget, WorkflowChildTarget } from "../../state/paneRequests";
 import { activateSubagentTab, openSubagentTab, retitleSubagentTab, type SubagentTab } from "../../state/subagentTabs";
 import type { SessionTabState } from "../../state/viewMemory";
+import { pathCompareKey } from "../../util/paths";
 import { normalizeBrowserAddress, showsAddress } from "../browser/address";
 import type { MarkdownMode, PreviewSelection } from "../preview/records";
 import type { PreviewAttempt, ReviewRequest } from "./requests";
@@ -178,7 +179,7 @@ function openFileTab(tabs: PanelTabs, tab: FileTab): PanelTabs {
 
 export function openFilePreview(tabs: PanelTabs, selection: PreviewSelection): PanelTabs {
   const { absolutePath, relativePath } = selection.request;
-  const id = `file:${selection.scope ?? "workspace"}:${absolutePath}`;
+  const id = `file:${selection.scope ?? "workspace"}:${pathCompareKey(absolutePath, absolutePath)}`;
   const title = relativePath.split(/[/\\]/).at(-1) || relativePath;
   const known = tabs.fileTabs.find((tab) => tab.id === id);
   const shown = known ?? { markdownMode: "preview" };

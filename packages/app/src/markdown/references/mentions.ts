@@ -11,13 +11,13 @@ const LOCATION = "(?:#L\\d+(?:C\\d+)?|:\\d+(?::\\d+)?)?";
 function pathSource(letters: string, notBefore = ""): string {
   const name = `[${letters}_@+.%#-]`;
   return (
-    `(?<![${letters}_@+.%#${notBefore}-])(?:\\.?/|\\.\\\\)?(?:${name}+[/\\\\])*${name}+${ENDING}` +
+    `(?<![${letters}_@+.%#${notBefore}-])(?:\\.?/)?(?:${name}+[/\\\\])*${name}+${ENDING}` +
     `(?![${letters}_-])(?!\\.[${letters}_@+-])${LOCATION}`
   );
 }
 
 const REST_OF_PATH = "[^\\s<>\"'`、。，；！？]+";
-const PATH_SOURCE = `(?:[a-z]:[/\\\\]|(?<![a-z\\d_])/)${REST_OF_PATH}|${pathSource("\\p{L}\\p{Nd}", "\\\\")}`;
+const PATH_SOURCE = `(?:[a-z]:[/\\\\]|(?<![a-z\\d_])(?:/|\\\\\\\\))${REST_OF_PATH}|${pathSource("\\p{L}\\p{M}\\p{Nd}", "\\\\")}`;
 const WORKSPACE_PATH_PATTERN = new RegExp(PATH_SOURCE, "giu");
 const HAN = /\p{Script=Han}/u;
 /** Chinese has no blanks between words: "请看docs/notes.md文件". */

@@ -9,6 +9,7 @@ import { keepFocus } from "../../ui/keptFocus";
 import { EngineUnavailableDialog } from "./EngineUnavailableDialog";
 import { SideTools } from "./SideTools";
 import type { SideQuestions } from "./sideQuestions";
+import { WorkspacePathDialog } from "./WorkspacePathDialog";
 
 function mount() {
   const host = document.body.appendChild(document.createElement("div"));
@@ -58,4 +59,17 @@ test("typing on in the field doesn't confirm that all questions are cleared", as
   await userEvent.keyboard(" a question");
   await expect.element(field).toHaveValue("Half a question");
   expect(clear).not.toHaveBeenCalled();
+});
+
+test("a typed project folder may stand in quotes, as Windows copies paths, and must be a whole path", async () => {
+  const onOpen = vi.fn(async () => true);
+  mount().render(<WorkspacePathDialog returnFocus={null} onClose={() => {}} onOpen={onOpen} />);
+  const field = page.getByRole("textbox");
+  await userEvent.fill(field, "tidewatch");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(field).toHaveAttribute("aria-invalid", "true");
+  expect(onOpen).not.toHaveBeenCalled();
+  await userEvent.fill(field, ' "C:\\我的 项目" ');
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => onOpen.mock.calls).toEqual([["C:\\我的 项目"]]);
 });

@@ -4,6 +4,7 @@ import { leadToComposer } from "../../navigation/leadToComposer";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { useStoreValue } from "../../ui/hooks";
+import { isComposingKey } from "../../ui/layers";
 import { Splitter } from "../../ui/Splitter";
 import { useCover } from "../../ui/writers";
 import { ContextPanel } from "../lazyViews";
@@ -84,7 +85,8 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
   useEffect(() => {
     if (!previewExpanded) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === "Escape" && !event.defaultPrevented) workbench.patch({ previewExpanded: false });
+      if (event.key !== "Escape" || event.defaultPrevented || isComposingKey(event)) return;
+      workbench.patch({ previewExpanded: false });
     };
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);

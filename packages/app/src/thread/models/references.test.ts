@@ -130,6 +130,7 @@ test.each<[World, string, string]>([
   [{ files: ["deep/only.md"] }, "only.md", "deep/only.md"],
   [{ files: [] }, "only.md", "missing"],
   [{ files: ["cafe\u0301.md"] }, "caf\u00e9.md", "cafe\u0301.md"],
+  [{ files: ["docs/cafe\u0301.md"] }, "caf\u00e9.md", "docs/cafe\u0301.md"],
   [REPORTS, "build/out.pdf", "build/out.pdf"],
   [REPORTS, "build/out.md", "ignored-protected"],
   [{ ...REPORTS, request: { trustedArtifactPaths: ["build/out.md"] } }, "build/out.md", "build/out.md"],

@@ -67,17 +67,22 @@ test.each([
 
 test.each([
   ["设置在C:\\Users\\李雷\\.vscode\\settings.json，共享在\\\\nas\\team\\_new", undefined],
-  ["src\\api\\__init__.py, tests\\__init__.py, src\\__tests__\\a.ts, C:\\_a\\_b, app\\[id]\\x.tsx", undefined],
+  ["C:\\Li Lei\\.ssh, ~\\.ssh, %TEMP%\\.a, C:\\_a\\_b, src\\_api\\a.ts, src\\app\\[id]\\x.tsx", undefined],
+  ["src\\api\\__init__.py, tests\\__init__.py, src\\__tests__\\a.ts", undefined],
   [
-    "C:\\\\Users\\\\Li\\\\.ssh, snake\\_case, \\*no marks\\*, 1\\. a",
-    "C:\\Users\\Li\\.ssh, snake_case, *no marks*, 1. a",
+    "C:\\\\Users\\\\Li\\\\.ssh, snake\\_case, \\*no marks\\*, 1\\. a, new\\.target",
+    "C:\\Users\\Li\\.ssh, snake_case, *no marks*, 1. a, new.target",
   ],
-])("Windows paths keep their backslashes: %s", (text, html = text) => {
+  [
+    "把my\\_file.py和\\*args放到C:\\temp里，数列a\\_n是$\\alpha$，换行b\\_c`\\n`",
+    "把my_file.py和*args放到C:\\temp里，数列a_n是$\\alpha$，换行b_c<code>\\n</code>",
+  ],
+])("paths of Windows keep their backslashes, and escaped signs lose them: %s", (text, html = text) => {
   expect(markdown.parse(text)).toBe(`<p>${html}</p>\n`);
 });
 
-test("a long text of escaped signs takes no time", () => {
-  expect(processorTimeOf(() => markdown.parse("a\\_b".repeat(40_000)))).toBeLessThan(2000);
+test.each(["a\\_b", "中文\\n", "a\\.b"])("%s again and again takes no time", (text) => {
+  expect(processorTimeOf(() => markdown.parse(text.repeat(40_000)))).toBeLessThan(2000);
 });
 
 test.each([
@@ -85,7 +90,9 @@ test.each([
   ["见[[新] 报表 (1).docx]([新] 报表 (1).docx)", "[新] 报表 (1).docx"],
   ["见[第12行](my notes.markdown:12)，见[表](a.md)", "my notes.markdown:12"],
   ["See [the contract](Doe, Jane.docx)", "Doe, Jane.docx"],
-  ["见[设置](C:\\我的 项目\\.vscode\\a.json)", "C:\\我的 项目\\.vscode\\a.json"],
+  ["见[设置](C:\\我的 项目 (1)\\.vscode\\a.json)", "C:\\我的 项目 (1)\\.vscode\\a.json"],
+  ['见[设置](C:\\Li\\.a "标题")', "C:\\Li\\.a"],
+  ["见[b](b\\_c.md)", "b_c.md"],
   ["张三[注](见表 2.3)", undefined],
   ["handlers[0](event, context.state)", undefined],
 ])("a link to a file may hold blanks: %s", (text, path) => {

@@ -36,25 +36,38 @@ const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 const FILE_LINK =
   /^(?!\[\w\]\([^()\n]*,)(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
 
-/** Nobody escapes a letter: a word with a backslash before one is a path of Windows, such as C:\Li\.ssh or src\__tests__\a.ts */
-const WINDOWS_PATH = /(?<!\\)\\(?:[\p{L}\p{N}]|__\w+__\.)|^[a-z]:\\(?!\\)/iu;
-const MAX_WINDOWS_PATH = 260;
-const WORD_BEFORE = /[^\s"'（）“”，。、；|]*$/;
-const WORD = /^[^\s"'（）“”，。、；|]*/;
-const LINK_TARGET = /\]\(<?([^()<>"\n]+)>?\)$/;
+/** What may stand between two backslashes of a path. */
+const NAME = String.raw`[^\s\\/:*?"'\x60|，。、；：（）“”]+`;
+/**
+ * Nobody escapes a letter, so src\api is a path of Windows. Such a path escapes nothing: each of these has another
+ * backslash that means itself. Not so in new\.target and my\_file.
+ */
+const SEPARATORS = [
+  // src\api\_a.ts, C:\_a
+  String.raw`(?!\\)(?<=(?:(?<![a-z])[a-z]:|\\${NAME})\\)`,
+  // src\_api\a.ts, \\nas\team, but not \(\alpha
+  String.raw`(?![([])(?=(?:\\[\p{L}\p{N}]${NAME}|${NAME}(?<!\$))\\[\p{L}\p{N}])`,
+  // C:\Li Lei\.ssh, ~\.ssh, %TEMP%\.a
+  String.raw`(?=\.\p{L})(?<=(?:(?<![a-z])[a-z]:\\[^\n:*?"|，。、；：（）“”]*|~|[a-z]%)\\)`,
+  // src\__init__.py
+  String.raw`(?=__)(?<=\w\\)`,
+];
+const SEPARATOR_AND_NAME = new RegExp(String.raw`\\(?:${SEPARATORS.join("|")})\\?.[\w.-]*`, "iuy");
+/** With which a name may begin, or a placeholder such as <name> or *.log. */
+const SIGN = /^\\(?:[_.[({@$~#+!%&<\\-]|\*(?![\p{L}\p{N}*\\]))/u;
+const MAX_PATH = 260;
+const LINK_TO_WINDOWS_PATH = /(?<!\\)\\(?:[\p{L}\p{N}]|__)|\(<?[a-z]:\\(?!\\)/iu;
 
-/** In such a path, a backslash escapes nothing. */
 const windowsPaths: TokenizerExtension = {
   name: "windowsPath",
   level: "inline",
   tokenizer(source, tokens) {
-    const start = source.slice(0, MAX_WINDOWS_PATH);
-    const names = /^(?:\\[!-/:-@[-`{-~][\w.-]*)+/.exec(start)?.[0];
-    if (!names) return undefined;
+    if (!SIGN.test(source)) return undefined;
     const last = tokens.at(-1);
-    const before = last?.type === "text" ? WORD_BEFORE.exec(last.raw.slice(-MAX_WINDOWS_PATH)) : "";
-    const word = `${before}${WORD.exec(start)}`;
-    return WINDOWS_PATH.test(word) ? { type: "text", raw: names, text: names } : undefined;
+    const before = last?.type === "text" ? last.raw.slice(-MAX_PATH) : "";
+    SEPARATOR_AND_NAME.lastIndex = before.length;
+    const raw = SEPARATOR_AND_NAME.exec(before + source.slice(0, MAX_PATH))?.[0];
+    return raw === undefined ? undefined : { type: "text", raw, text: raw };
   },
 };
 
@@ -107,14 +120,17 @@ export class StuckTextTokenizer extends Tokenizer {
     return token && HIDDEN_NAME.test(token.raw) ? undefined : token;
   }
 
-  /** Models write names of files with blanks as they are; Markdown wants them in angle brackets then. */
+  /** Models write names of files with blanks and backslashes as they are. Markdown wants < > and two backslashes. */
   override link(source: string): Tokens.Link | Tokens.Image | undefined {
-    const plain = super.link(source);
-    const found = plain ? null : FILE_LINK.exec(source);
-    const fileLink = found && super.link(`${found[1]}(<${found[2]}>)`);
-    const link = fileLink ? { ...fileLink, raw: found[0] } : plain;
-    const target = LINK_TARGET.exec(link?.raw ?? "")?.[1] ?? "";
-    return link && WINDOWS_PATH.test(target) ? { ...link, href: target } : link;
+    const link = super.link(source);
+    const found = link ? null : FILE_LINK.exec(source);
+    const written = found ? `${found[1]}(<${found[2]}>)` : (link?.raw ?? "");
+    const target = written.slice(written.lastIndexOf("]("));
+    const isWindowsPath = LINK_TO_WINDOWS_PATH.test(target);
+    if (!found && !isWindowsPath) return link;
+    const escaped = isWindowsPath ? target.replaceAll("\\", "\\\\") : target;
+    const fileLink = super.link(written.slice(0, -target.length) + escaped);
+    return fileLink && { ...fileLink, raw: found?.[0] ?? written };
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {
