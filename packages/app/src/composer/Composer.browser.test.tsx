@@ -12,7 +12,6 @@ import { isWindowAt, setCurrentWorkspace } from "../runtime/workspace/currentWor
 import { openTable } from "../state/pageDatabase";
 import { sendQueue } from "../state/sendQueue";
 import { updateSettings } from "../state/settings";
-import { watchTyping } from "../ui/typing";
 import { storedSessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
 import { Composer } from "./Composer";
@@ -281,20 +280,30 @@ test("Enter right behind a composed word sends that word, and no letter that fol
   expect(text()).toBe("and");
 });
 
-test("undoing in mid-word, or pasting before its letters, ends the word, and Enter sends", async () => {
+test("undoing in mid-word, pasting before its letters and cutting them end the word, and Enter sends", async () => {
   await open();
-  await userEvent.keyboard("See ");
-  await cdp().send("Input.imeSetComposition", { text: "kan", selectionStart: 0, selectionEnd: 0 });
+  const compose = (text: string, caret: number) =>
+    cdp().send("Input.imeSetComposition", { text, selectionStart: caret, selectionEnd: caret });
   const clipboardData = new DataTransfer();
   clipboardData.setData("text/plain", "README ");
-  field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  const press = (type: "cut" | "paste") =>
+    field()?.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }));
+  await userEvent.keyboard("See ");
+  await compose("kan", 0);
+  press("paste");
   await expect.poll(text).toBe("See README kan");
   await userEvent.keyboard("{End}");
-  await cdp().send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  await compose("ni", 2);
   await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}");
   await expect.poll(() => field()?.textContent).toBe("See README kan");
   await userEvent.keyboard("{Enter}");
   await expect.poll(queued).toEqual([[SESSION, "See README kan"]]);
+  await compose("ni", 2);
+  await userEvent.keyboard("{ControlOrMeta>}a{/ControlOrMeta}");
+  press("cut");
+  await expect.poll(() => field()?.textContent).toBe("");
+  await userEvent.keyboard("Thanks{Enter}");
+  await expect.poll(queued).toContainEqual([SESSION, "Thanks"]);
 });
 
 test("a prompt that comes back while an input method composes goes before the composed words", async () => {
@@ -482,28 +491,24 @@ test("a new conversation gets the level and the choices made for it, and all tha
   expect(readComposerPrefs("ses_other")).toMatchObject({ executionIntent: "plan", planAutoApproval: true });
 });
 
-test("a new conversation opens when the user pauses, since composed letters would be lost; its prompts don't wait", async () => {
-  const typing = new AbortController();
-  onTestFinished(() => typing.abort());
-  watchTyping(typing.signal);
-  const compose = async (text: string) => {
-    await cdp().send("Input.imeSetComposition", { text: "ran", selectionStart: 3, selectionEnd: 3 });
-    await cdp().send("Input.insertText", { text });
-  };
-  const { creation, shown } = await openNew();
-  await userEvent.keyboard("Plan it{Enter}");
-  await compose("然后");
+test("a new conversation keeps the field of its start, which never loses the focus", async () => {
+  const { creation, shown, show } = await openNew();
+  const start = field();
+  const leave = vi.fn();
+  start?.addEventListener("blur", leave);
+  await userEvent.keyboard("Plan it{Enter}and t");
   creation.resolve("ses_other");
-  await expect.poll(queued).toEqual([["ses_other", "Plan it"]]);
-  await userEvent.keyboard("{Enter}");
-  await compose("还有");
-  await expect.poll(queued).toEqual([
-    ["ses_other", "Plan it"],
-    ["ses_other", "然后"],
-  ]);
-  expect(shown).toEqual([]);
-  await expect.poll(() => shown, { timeout: 3_000 }).toEqual(["ses_other"]);
-  expect(readComposerDraft(DIRECTORY, "ses_other")).toBe("还有");
+  await expect.poll(() => shown).toEqual(["ses_other"]);
+  show({ sessionID: "ses_other", variant: "dock" });
+  await expect.poll(() => find("composer-frame")?.className).toContain("dock");
+  await userEvent.keyboard("est it");
+  await expect.poll(() => readComposerDraft(DIRECTORY, "ses_other")).toBe("and test it");
+  expect(field()).toBe(start);
+  expect(leave).not.toHaveBeenCalled();
+  // It goes with its composer to no other conversation.
+  show();
+  await expect.poll(() => find("composer-frame")?.className).toContain("hero");
+  expect(field()).not.toBe(start);
 });
 
 test.each([

@@ -315,11 +315,11 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       return taken;
     },
     moveDraft(target) {
-      const { text: draft, attachments } = state.getSnapshot();
+      const { text: typed, attachments } = state.getSnapshot();
       draftSessionID = target;
-      // The user may be there already, and typing.
-      returnDraft({ directory, sessionID: target, draft, attachments, filePaths: [] });
+      writeComposerDraft(directory, target, typed, attachments);
       core.setText("", { attachments: [] });
+      editor?.passOn();
     },
     setPrefs(next) {
       const { prefs: current } = state.getSnapshot();

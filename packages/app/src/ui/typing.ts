@@ -1,4 +1,3 @@
-import type { Timers } from "@ostrel/protocol/async";
 import { useLayoutEffect, useState } from "react";
 
 /** When and where the user types: views that open by themselves wait for a pause. */
@@ -7,10 +6,6 @@ const PAUSE_MS = 1_000;
 const LOOK_MS = 100;
 
 let typed: { readonly into: Element; readonly at: number; readonly isComposing: boolean } | undefined;
-/** When the user last typed or clicked. */
-let actedAt = 0;
-/** When an input method last composed. */
-let composedAt = 0;
 
 /**
  * What got the letters of the last second, or gets a word that an input method is composing. `document.body` for letters
@@ -27,30 +22,12 @@ export function typedInto(): Element | undefined {
 export const isBegun = (field: Element): boolean => typed?.into === field;
 
 export function noteTyping(into: Element, isComposing = false): void {
-  actedAt = performance.now();
-  typed = { into, at: actedAt, isComposing };
+  typed = { into, at: performance.now(), isComposing };
 }
 
 /** The user has done something else. */
 export function endTyping(): void {
   typed = undefined;
-  actedAt = performance.now();
-}
-
-/**
- * Before another field gets the focus: an input method loses the letters that are typed while that happens. If words have
- * been composed since the given time, this waits until the user pauses, turns away or leaves the page.
- */
-export function whenFocusCanMove(since: number, isStillThere: () => boolean, timers: Timers): Promise<void> {
-  return new Promise((resolve) => {
-    const look = () => {
-      const isTyping = typedInto() !== undefined || performance.now() - actedAt < PAUSE_MS;
-      if (composedAt > since && isTyping && isStillThere()) timers.after(LOOK_MS, look);
-      else resolve();
-    };
-    look();
-    window.addEventListener("pagehide", () => resolve(), { once: true });
-  });
 }
 
 /** For views that open by themselves: true once nobody has typed for a second, then as long as they are wanted. */
@@ -74,9 +51,7 @@ interface Input {
 /** Not by keys: an input method or a dictation presses no letters. */
 function onInput({ target, isComposing = false, inputType }: Input): void {
   const isAnswered = target instanceof HTMLInputElement && inputType === "insertLineBreak";
-  if (!(target instanceof Element) || isAnswered) return;
-  noteTyping(target, isComposing);
-  if (isComposing) composedAt = actedAt;
+  if (target instanceof Element && !isAnswered) noteTyping(target, isComposing);
 }
 
 /** If Enter has made a line break, the `beforeinput` that follows notes the typing again. */

@@ -44,10 +44,39 @@ function isSameView(a: TextEditorView, b: TextEditorView): boolean {
   );
 }
 
+/** On its way from one composer to the one that takes its place. */
+let passedOn: HTMLElement | undefined;
+
+/** The field keeps the focus. In browsers that can't do that yet the next composer focuses it again. */
+function moveField(field: HTMLElement, place: HTMLElement & { moveBefore?(field: Node, before: null): void }): void {
+  if (place.moveBefore) place.moveBefore(field, null);
+  else place.append(field);
+}
+
+function passOn(field: HTMLElement): void {
+  moveField(field, document.body);
+  passedOn = field;
+  queueMicrotask(() => {
+    if (passedOn !== field) return;
+    // No composer has come.
+    passedOn = undefined;
+    field.remove();
+  });
+}
+
+function placeField(place: HTMLElement): HTMLElement {
+  const field = passedOn;
+  passedOn = undefined;
+  if (field) moveField(field, place);
+  return field ?? place.appendChild(document.createElement("div"));
+}
+
 /** The text field of the composer. Links show their names; a button shows their sources. */
 export function ComposerEditor(props: ComposerEditorProps) {
   const { value, revision, placeholder, onKeyDown, onPaste, onMouseDown, onBlur, ref } = props;
-  const elementRef = useRef<HTMLDivElement>(null);
+  const placeRef = useRef<HTMLDivElement>(null);
+  const elementRef = useRef<HTMLElement>(null);
+  const isPassedOn = useRef(false);
   const editorRef = useRef<TextEditor>(null);
   const latest = useLatest(props);
   const seenRevision = useRef(revision);
@@ -59,8 +88,10 @@ export function ComposerEditor(props: ComposerEditorProps) {
   }));
 
   useLayoutEffect(() => {
+    const place = placeRef.current;
+    if (!place) return;
+    elementRef.current ??= placeField(place);
     const element = elementRef.current;
-    if (!element) return;
     const editor = createTextEditor({
       element,
       text: latest.current.value,
@@ -77,6 +108,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
     return () => {
       editor.dispose();
       editorRef.current = null;
+      if (isPassedOn.current) passOn(element);
     };
   }, [latest]);
 
@@ -93,6 +125,9 @@ export function ComposerEditor(props: ComposerEditorProps) {
       setSelection: (start, end, direction) => use((editor) => editor.setSelection(start, end, direction)),
       focus: () => use((editor) => editor.focus()),
       isFocused: () => use((editor) => editor.isFocused()),
+      passOn() {
+        isPassedOn.current = true;
+      },
     };
   }, []);
 
@@ -106,6 +141,27 @@ export function ComposerEditor(props: ComposerEditorProps) {
   const isEmpty = view.isEmpty && !view.isComposing;
   const disabled = props.disabled && isEmpty;
   useLayoutEffect(() => editorRef.current?.setEditable(!disabled), [disabled]);
+  useLayoutEffect(() => {
+    const attributes = {
+      class: "composer-inline-editor",
+      "data-testid": "composer-input",
+      contenteditable: !disabled,
+      tabindex: disabled ? -1 : 0,
+      spellcheck: false,
+      role: "textbox",
+      "aria-multiline": true,
+      "aria-label": placeholder,
+      "aria-placeholder": placeholder,
+      "aria-disabled": disabled || undefined,
+      "aria-autocomplete": "list",
+      "aria-controls": props.list?.id,
+      "aria-activedescendant": props.list?.activeID,
+    };
+    for (const [name, value] of Object.entries(attributes)) {
+      if (value === undefined) elementRef.current?.removeAttribute(name);
+      else elementRef.current?.setAttribute(name, String(value));
+    }
+  }, [disabled, placeholder, props.list?.id, props.list?.activeID]);
 
   const toggleLabel = translate(view.isSourceMode ? "conversation.editor.links" : "conversation.editor.source");
   return (
@@ -116,22 +172,9 @@ export function ComposerEditor(props: ComposerEditorProps) {
             {placeholder}
           </span>
         )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the events come from the field in it */}
         <div
-          ref={elementRef}
-          role="textbox"
-          tabIndex={disabled ? -1 : 0}
-          aria-multiline="true"
-          aria-label={placeholder}
-          aria-placeholder={placeholder}
-          aria-disabled={disabled || undefined}
-          aria-autocomplete="list"
-          aria-controls={props.list?.id}
-          aria-activedescendant={props.list?.activeID}
-          className="composer-inline-editor"
-          data-testid="composer-input"
-          contentEditable={!disabled}
-          suppressContentEditableWarning
-          spellCheck={false}
+          ref={placeRef}
           onKeyDownCapture={onKeyDown}
           onPasteCapture={onPaste}
           onMouseDownCapture={onMouseDown}

@@ -31,4 +31,9 @@ export interface ComposerEditorHandle {
   setSelection(start: number, end: number, direction?: EditorSelection["direction"]): void;
   focus(): void;
   isFocused(): boolean;
+  /**
+   * The composer that takes this one's place gets this very field, with the focus: an input method loses the letters
+   * that are typed while the focus moves to another one.
+   */
+  passOn(): void;
 }

@@ -40,7 +40,7 @@ export interface TextEditorView {
   readonly isEmpty: boolean;
 }
 
-export interface TextEditor extends ComposerEditorHandle {
+export interface TextEditor extends Omit<ComposerEditorHandle, "passOn"> {
   setEditable(isEditable: boolean): void;
   toggleSource(): void;
   view(): TextEditorView;
@@ -216,15 +216,15 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   };
 
   /**
-   * An input method never ends a word whose letters were taken away. Undoing does that, and pasting before the letters,
-   * where some input methods leave the caret: so these end the word first.
+   * An input method never ends a word whose letters were taken away. Undoing does that, and cutting them or pasting
+   * before them, where some input methods leave the caret: so these end the word first.
    */
   const endWord = (event: Event) => {
     if (!isComposing) return;
     const takesLetters =
       event instanceof InputEvent
         ? event.inputType.startsWith("history")
-        : getSnapshot().selection.end <= begun.selection.start;
+        : getSnapshot().selection.start <= begun.selection.start;
     if (!takesLetters) return;
     element.blur();
     element.focus({ preventScroll: true });
@@ -240,7 +240,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   element.addEventListener("focus", onFocus);
   element.addEventListener("compositionstart", onCompositionStart);
   element.addEventListener("compositionend", onCompositionEnd);
-  for (const type of ["paste", "beforeinput"]) element.addEventListener(type, endWord);
+  for (const type of ["cut", "paste", "beforeinput"]) element.addEventListener(type, endWord);
   editor.setRootElement(element);
   const stops = [
     registerPlainText(editor),
@@ -321,7 +321,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       element.removeEventListener("focus", onFocus);
       element.removeEventListener("compositionstart", onCompositionStart);
       element.removeEventListener("compositionend", onCompositionEnd);
-      for (const type of ["paste", "beforeinput"]) element.removeEventListener(type, endWord);
+      for (const type of ["cut", "paste", "beforeinput"]) element.removeEventListener(type, endWord);
       editor.setRootElement(null);
     },
   };

@@ -1,9 +1,7 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
-import { whenFocusCanMove } from "../../ui/typing";
 import { directorySessionKey } from "../../util/ids";
 import type { PermissionLevel } from "../../util/settingsCore";
 import type { ComposerCore } from "../composerCore";
-import type { ConversationStart } from "../composerProps";
 import { captureComposerSnapshot, composerSnapshotMatches } from "../drafts/composerDraft";
 import { holdNewSession, isSessionOwnershipBlocked } from "../queue/sessionDriver";
 import { applyPermissionLevel } from "../rules/permissionLevels";
@@ -22,29 +20,9 @@ import { type OutboxQueue, outbox } from "./outbox";
 import { refuse, runOrRefuse, SubmissionError } from "./refusal";
 
 /**
- * Shows a new conversation where its first prompt was sent, with what was typed there since, unless the user has begun
- * something else there. The prompt doesn't wait for it.
+ * Creates the conversation of a first prompt, with the choices that the user had made for it. It is shown where the
+ * prompt was sent, with what was typed there meanwhile, unless the user has begun something else there.
  */
-async function showConversation(
-  core: ComposerCore,
-  start: ConversationStart,
-  target: string,
-  sentAt: number,
-): Promise<void> {
-  if (!start.isStillThere()) return;
-  // The conversation has a field of its own, and menus: what is chosen here any more wouldn't count for it.
-  const isWriting = () => start.isStillThere() && core.getSnapshot().menu === undefined;
-  await whenFocusCanMove(sentAt, isWriting, core.timers);
-  await new Promise<void>((resolve) => core.whenComposed(resolve));
-  const draft = captureComposerSnapshot(core.directory, "");
-  if (!core.isShown() && !composerSnapshotMatches(draft, core.getSnapshot())) return;
-  const isStillThere = start.isStillThere();
-  // What was typed belongs there, too, if the user has just left, but not if it stands in the next start by now.
-  if (isStillThere || draft.revision === undefined) core.moveDraft(target);
-  if (isStillThere) start.show(target);
-}
-
-/** Creates the conversation of a first prompt, with the choices that the user had made for it. */
 export async function openConversation(
   { core }: SubmissionParts,
   submission: Submission,
@@ -53,17 +31,19 @@ export async function openConversation(
   const { runtime, directory, timers } = core;
   const { prefs, startsUltra, start } = submission;
   if (!start) throw new Error("session required");
-  const sentAt = performance.now();
   const target = await start.create();
   queue.sessionID = target;
   writeComposerPrefs(target, prefs);
   if (prefs.executionIntent === "spec") markSpecEntry(directory, target);
   announceComposerPrefs(target);
+  await new Promise<void>((resolve) => core.whenComposed(resolve));
   outbox.open(directorySessionKey(directory, target), queue);
-  // The outbox waits for it: nothing that goes wrong there may hold up prompts.
-  queue.opening = showConversation(core, start, target, sentAt).catch((error: unknown) =>
-    console.warn("[composer] failed to show the new conversation", error),
-  );
+  const isSameDraft =
+    core.isShown() || composerSnapshotMatches(captureComposerSnapshot(directory, ""), core.getSnapshot());
+  if (start.isStillThere() && isSameDraft) {
+    core.moveDraft(target);
+    start.show(target);
+  }
 
   let level: PermissionLevel | undefined;
   const release = await runOrRefuse(() => holdNewSession(runtime, directory, target, timers), "");

@@ -26,8 +26,6 @@ export interface OutboxQueue {
   /** The user has stopped the conversation meanwhile: what comes from here waits in the send queue. */
   isStopped: boolean;
   items: readonly OutboxItem[];
-  /** Resolves when a new conversation has taken the place of its start, from where more may come until then. */
-  opening?: Promise<void>;
 }
 
 const NO_ITEMS: readonly OutboxItem[] = [];
@@ -60,19 +58,14 @@ function createOutbox() {
         await item.deliver(queue);
       } catch (error) {
         await unlessLeavingPage();
-        // What comes back goes into the field that stays.
-        await queue.opening;
         ended = queue.items;
         await giveBack(queue, ended, error);
       }
       queue.items = queue.items.slice(ended.length);
       for (const each of ended) each.onEnd();
+      if (queue.items.length === 0) for (const [key, each] of queues) if (each === queue) queues.delete(key);
       changes.emit();
     }
-    await queue.opening;
-    if (queue.items.length > 0) return;
-    for (const [key, each] of queues) if (each === queue) queues.delete(key);
-    changes.emit();
   };
 
   return {
@@ -85,7 +78,6 @@ function createOutbox() {
       if (known) {
         known.items = [...known.items, item];
         changes.emit();
-        if (known.items.length === 1) void work(known);
         return;
       }
       const queue: OutboxQueue = { ...place, isStopped: false, items: [item] };

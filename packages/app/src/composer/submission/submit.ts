@@ -190,7 +190,7 @@ async function deliver(
   acknowledgeSettledStop(core, target);
   if (kind.engineCommand) await runEngineCommand(core, submission, target);
   else await enqueuePrompt(core, submission, queue, await files, bound);
-  if (isFirst) void queue.opening?.then(() => resetNewConversationPrefs(core, submission));
+  if (isFirst) resetNewConversationPrefs(core, submission);
   core.history.append(text);
 }
 
