@@ -61,9 +61,8 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
       aria-labelledby={titleId}
       className="btw-window"
       data-testid="btw-window"
-      data-maximized={frame.isMaximized || undefined}
       hidden={!visible}
-      style={{ left: x, top: y, width, height }}
+      style={{ left: x, top: `max(${y}px, 12px + var(--titlebar-h, 0px))`, width, height }}
     >
       <header {...frame.titleHandlers}>
         <h2 id={titleId}>{translate("btw.title")}</h2>
