@@ -137,6 +137,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await calls.click();
     await page.getByTestId("unified-routine-activity-toggle").click();
     await page.getByTestId("unified-routine-activity-detail").filter({ hasText: "README.md" }).waitFor();
+    await page.getByRole("button", { name: "Go on Yes" }).waitFor();
     await calls.click();
   });
 

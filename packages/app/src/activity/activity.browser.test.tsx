@@ -4,11 +4,12 @@ import { expect, onTestFinished, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
-import type { ReactNode } from "react";
+import { Activity, type ReactNode } from "react";
 import { textPart, toolPart } from "../../test/records";
 import { setLocale } from "../i18n/translate";
 import { focusBackgroundTask, peekFocusedTask } from "../state/paneRequests";
 import { groupPartsForDisplay, groupTerminalActivity } from "../thread/models/displayItems";
+import { keepFocus } from "../ui/keptFocus";
 import { sessionToolCallKey } from "../util/ids";
 import { type ActivityItem, buildActivityItems } from "./model/items";
 import { ActivityHistoryViewport } from "./rows/ActivityHistoryViewport";
@@ -242,18 +243,25 @@ test("an edit keeps its row and the row its height, from the first letter to a f
   await expect.element(page.getByText("No such text")).toBeVisible();
 });
 
-test("an opened read stays open when others join it, one that failed says why, and all fold once they are closed", async () => {
-  const { show } = mount();
+test("an opened read stays open when others join it, also out of sight, one that failed says why, and all fold once they are closed", async () => {
+  const { place, show } = mount();
   const read = (id: string, state: object = {}) => toolPart("read", { input: { filePath: id }, ...state }, { id });
-  const group = (...parts: readonly ReturnType<typeof read>[]) => (
-    <ContinuousTurnActivity completed={false}>
-      <RoutineActivityGroup id="steps" batch inspectable views={groupPartsForDisplay(parts)} directory="/work" />
-    </ContinuousTurnActivity>
-  );
-  const first = read("a.ts", { output: "let a;" });
-  show(group(first));
+  const parts = [read("a.ts", { output: "let a;" })];
+  const draw = (mode: "visible" | "hidden" = "visible") =>
+    show(
+      <Activity mode={mode}>
+        <ContinuousTurnActivity completed={false}>
+          <RoutineActivityGroup id="steps" batch inspectable views={groupPartsForDisplay(parts)} directory="/work" />
+        </ContinuousTurnActivity>
+      </Activity>,
+    );
+  draw();
   await page.getByRole("button", { name: "a.ts" }).click();
-  show(group(first, read("b.ts"), read("c.ts", { status: "error", error: "No such file" })));
+  parts.push(read("b.ts"));
+  draw("hidden");
+  await expect.poll(() => place.textContent).toContain("b.ts");
+  parts.push(read("c.ts", { status: "error", error: "No such file" }));
+  draw();
   await page.getByRole("button", { name: "c.ts" }).click();
   for (const text of ["let a;", "No such file"]) await expect.element(page.getByText(text)).toBeVisible();
   await page.getByRole("button", { name: "a.ts" }).click();
@@ -261,31 +269,74 @@ test("an opened read stays open when others join it, one that failed says why, a
   await expect.element(page.getByRole("button", { name: "Read 2 files, 1 failed" })).toBeVisible();
 });
 
-test("a closed row folds with the next step, also after a row in it was open, and the lines that hide it take its focus", async () => {
+test("steps that fold leave the focus of the keyboard among them, also once a card was closed with an open row in it", async () => {
+  onTestFinished(keepFocus());
   const { show } = mount();
   const turn = (count: number, completed = false) => {
     const calls = Array.from({ length: count }, (_, id) => toolPart("skill", {}, { id: `${id}` }));
     const views = groupPartsForDisplay(calls, "/work");
     show(
-      <ContinuousTurnActivity completed={completed}>
-        <RoutineActivityGroup id="steps" batch views={views} directory="/work">
-          <ActivityListRow status="completed" title="Survey">
-            <ActivityTimeline>
-              <ActivityListRow status="completed" title="Look">
-                Low tide
-              </ActivityListRow>
-            </ActivityTimeline>
+      <main>
+        <ContinuousTurnActivity completed={completed}>
+          <RoutineActivityGroup id="steps" batch views={views} directory="/work">
+            <ActivityListRow status="completed" title="Survey">
+              <ActivityTimeline>
+                <ActivityListRow status="completed" title="Look">
+                  Low tide
+                </ActivityListRow>
+              </ActivityTimeline>
+            </ActivityListRow>
+          </RoutineActivityGroup>
+          <ActivityListRow status="completed" title="Ask">
+            High tide
           </ActivityListRow>
-        </RoutineActivityGroup>
-      </ContinuousTurnActivity>,
+        </ContinuousTurnActivity>
+        <button type="button">Send</button>
+      </main>,
     );
   };
+  const press = async (name: string) => {
+    const row = page.getByRole("button", { name });
+    await expect.element(row).toBeVisible();
+    (row.element() as HTMLElement).focus();
+    await userEvent.keyboard("{Enter}");
+  };
   turn(1);
-  for (const name of ["Survey", "Look", "Survey"]) await page.getByRole("button", { name }).click();
+  await press("Survey");
+  await press("Look");
+  await expect.element(page.getByText("Low tide")).toBeVisible();
   turn(2);
+  await press("Survey");
   await expect.element(page.getByRole("button", { name: "2 tool operations" })).toHaveFocus();
   turn(2, true);
   await expect.element(page.getByRole("button", { name: "Thinking and actions" })).toHaveFocus();
+});
+
+const scope = { header: "Scope", question: "Which cookies?" };
+const token = { header: "Token", question: "Which token?", secret: true };
+
+test.each([
+  ["one answer", [scope], { metadata: { answers: [["All, also old ones"]] } }, "Scope All, also old ones", ""],
+  ["several", [scope, token], { metadata: { answers: [["A", "B"], ["tide"]] } }, "Scope · Token A, B · [REDACTED]", ""],
+  ["none", [token], { metadata: { answers: [[]] } }, "Token Unanswered", ""],
+  ["one in its output", [scope], { output: "All" }, "Scope", "All"],
+  ["a secret one in its output", [token], { output: "tide" }, "Token", ""],
+  ["a refusal", [scope], { status: "error", error: "Dismissed" }, "Scope Failed", "Dismissed"],
+  ["none yet", [scope], { status: "running" }, "Waiting for your answer", ""],
+])("a question keeps its row, and opens with its text: %s", async (_, questions, state, name, detail) => {
+  const { place, show } = mount();
+  const views = groupPartsForDisplay([toolPart("question", { input: { questions }, ...state })], "/work");
+  show(
+    <ContinuousTurnActivity completed={false}>
+      {views.map((view) => (
+        <AssistantPartView key={view.id} view={view} directory="/work" />
+      ))}
+    </ContinuousTurnActivity>,
+  );
+  await page.getByRole("button", { name }).click();
+  const texts = [...questions.map(({ question }) => question), detail];
+  for (const text of texts) await expect.poll(() => place.textContent).toContain(text);
+  expect(place.textContent).not.toContain("tide");
 });
 
 test("a command in the background leads to its task", async () => {

@@ -1,7 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { type ReactNode, useContext, useId, useLayoutEffect, useRef } from "react";
-import { moveFocus } from "../../ui/keptFocus";
-import { isByMouse } from "../../ui/writers";
+import { type ReactNode, useContext, useId } from "react";
 import { type AutoOpenPolicy, shouldAutoOpen } from "../model/status";
 import { ManualDisclosureContext } from "./contexts";
 import { type DisclosurePolicyProps, useDisclosurePolicyState, useToggleClick } from "./disclosurePolicy";
@@ -28,36 +26,29 @@ export interface ActivityDisclosureProps extends RowHeaderProps, DisclosurePolic
   readonly showChevron?: boolean | undefined;
   /** Only what it holds, without a line above it. */
   readonly headless?: boolean | undefined;
-  /** One of the rows has the focus. A line that comes and hides them gets it: else Enter would go to the composer. */
-  readonly hidesFocus?: boolean | undefined;
   readonly detailClassName?: string | undefined;
   readonly detailTestId?: string | undefined;
 }
 
 /** A line of activity that opens. */
 export function ActivityDisclosure(props: ActivityDisclosureProps) {
-  const { status, showStatusMarker = true, showChevron = false, headless = false, hidesFocus = false } = props;
+  const { status, showStatusMarker = true, showChevron = false, headless = false } = props;
   const { autoOpenPolicy = "active-or-critical" } = props;
   const id = `activity-disclosure-${useId().replaceAll(":", "")}`;
   const isManual = useContext(ManualDisclosureContext);
   const { policy, choose } = useDisclosurePolicyState(props);
   const open = headless || shouldAutoOpen(policy, status, isManual ? "manual" : autoOpenPolicy);
   const toggle = useToggleClick(open, choose);
-  const line = useRef<HTMLButtonElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the line comes
-  useLayoutEffect(() => {
-    if (hidesFocus && !open && line.current && !isByMouse()) moveFocus(line.current);
-  }, [headless]);
 
   return (
     <section
       className={classNames("activity-disclosure", `activity-disclosure--${status}`, props.className)}
       data-testid={props.testId}
       data-feedback-kind={props["data-feedback-kind"]}
+      data-keeps-focus
     >
       {!headless && (
         <button
-          ref={line}
           type="button"
           className={classNames(
             "activity-disclosure-toggle",

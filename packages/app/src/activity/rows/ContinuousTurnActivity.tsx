@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useRef, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { type ActivityStatus, activityStatusLabel, type DisclosurePolicy } from "../model/status";
@@ -59,7 +59,6 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
   const { status, isSettled, statusText, wait } = turn;
   const isFoldable = turn.isFoldable && props.keepsOpen !== true;
   const [policy, choose] = useFoldPolicy(isFoldable, props);
-  const steps = useRef<HTMLElement>(null);
   if (!turn.isShown) return null;
 
   const isTimed = Number.isFinite(start) && Number.isFinite(end) && Number(end) >= Number(start);
@@ -73,7 +72,6 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
   const activity = translate("turnActivity.publicProcess");
   const process = hasHistory && (
     <section
-      ref={steps}
       className="turn-activity-body turn-process-timeline"
       data-testid="turn-process-timeline"
       aria-label={consolidated ? `${activity}, ${activityStatusLabel(status)}` : activity}
@@ -108,6 +106,7 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
         data-testid={isSettled ? "turn-activity-disclosure" : "turn-activity-stream"}
         data-activity-status={status}
         data-process-phase={isFoldable ? "settled" : "live"}
+        data-keeps-focus
       >
         {process && isFoldable && (
           <ActivityDisclosure
@@ -131,7 +130,6 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
             }
             showStatusMarker={false}
             showChevron
-            hidesFocus={steps.current?.contains(document.activeElement)}
             disclosurePolicy={policy === "auto" ? "user-closed" : policy}
             onDisclosurePolicyChange={choose}
             autoOpenPolicy="manual"

@@ -182,7 +182,7 @@ function ObservedTask({ task }: { readonly task: TaskStatusItem }) {
   );
 }
 
-// Calls that steer workflows and questions
+// Calls that steer workflows
 
 export interface InternalProcessDisclosureProps {
   readonly views: readonly ThreadPartItem[];

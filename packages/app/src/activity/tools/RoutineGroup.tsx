@@ -18,12 +18,7 @@ import { toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { readToolTargetPath } from "../../thread/models/references";
 import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
-import {
-  type ActivityFamily,
-  buildRoutineGroups,
-  isBrowserTool,
-  normalizeToolName,
-} from "../../thread/models/toolFamilies";
+import { type ActivityFamily, buildRoutineGroups, isBrowserTool } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
 import { useLatest } from "../../ui/hooks";
 import { useKeyed } from "../../ui/useKeyed";
@@ -35,7 +30,6 @@ import {
   batchProcessItems,
   collectMessageIDs,
   flattenViewParts,
-  isWaitingToolPart,
   viewsOfItem,
   viewToolParts,
 } from "../model/items";
@@ -107,16 +101,6 @@ function countCalls(views: readonly ThreadPartItem[]): number {
   }, 0);
 }
 
-/** The card with the waiting call stands below the group, so the title names the edits before that call. */
-function waitingTitle({ views, waitingToolReferences }: RoutineActivityGroupProps): string {
-  const calls = flattenViewParts(views).filter((part) => isWaitingToolPart(part, waitingToolReferences));
-  const isQuestion = calls.every(({ tool }) => normalizeToolName(tool) === "question");
-  return (
-    describeFinishedEdits(views) ||
-    translate(isQuestion ? "conversation.response.question" : "conversation.waitingApproval")
-  );
-}
-
 /** Names a call that is alone, or what several did alike, such as reads of one file. Others are counted. */
 function commonTitle([first, ...others]: readonly RoutineCall[]): string | undefined {
   const title = first && shownRowText(first.row);
@@ -165,7 +149,8 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
     status,
     title:
       liveTitle ??
-      (isWaiting ? waitingTitle(props) : thinkingLabel) ??
+      // The card with the waiting call stands below the group, so the title names the edits before that call.
+      (isWaiting ? describeFinishedEdits(views) || translate("conversation.waitingApproval") : thinkingLabel) ??
       commonTitle(calls) ??
       summarizeToolActivity(collectToolActivity(views, props.directory, active)) ??
       fallback(),
@@ -282,7 +267,6 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
       leadingIcon={groupIcon(iconViews, id)}
       showChevron
       headless={isHeadless}
-      hidesFocus={list.current?.contains(document.activeElement)}
       aria-label={translate("conversation.tool.operations", { title, n: count })}
       className={exitOnly ? "terminal-exit" : undefined}
       {...policy}

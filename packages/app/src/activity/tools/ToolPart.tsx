@@ -101,16 +101,24 @@ export function ToolPartView(props: ToolPartViewProps) {
       </div>
     );
   }
-  if (tool === "question" && (!view.error || describeToolInterruption(part))) {
-    return <AskedQuestions part={part} status={plainToolStatus(part, view.status, props.active ?? true)} />;
+  if (tool === "question") {
+    const status = plainToolStatus(part, view.status, props.active ?? true);
+    return <AskedQuestions part={part} status={status} error={clean(view.error)} />;
   }
   return <PlainTool {...props} toolView={view} tool={tool} isWaiting={isWaiting} />;
 }
 
+interface AskedQuestionsProps {
+  readonly part: ToolPart;
+  readonly status: ActivityStatus;
+  readonly error: string | undefined;
+}
+
 /** What the agent has asked the user, and the answers. */
-function AskedQuestions({ part, status }: { readonly part: ToolPart; readonly status: ActivityStatus }) {
+function AskedQuestions({ part, status, error }: AskedQuestionsProps) {
   const asked = askedQuestions(part);
   const { output } = toolFields(part);
+  const showsOutput = typeof output === "string" && !asked.some(({ answers, isSecret }) => answers || isSecret);
   const names = clean(asked.map(({ header, question }) => header ?? question).join(" · "));
   const isWaiting = names !== "" && isLiveActivityStatus(status);
   const answersOf = ({ answers }: (typeof asked)[number]) => answers && clean(formatAnswerList(answers));
@@ -119,6 +127,7 @@ function AskedQuestions({ part, status }: { readonly part: ToolPart; readonly st
       testId="question-record"
       status={status}
       icon={toolIcon(part.tool)}
+      statusSlot={isCriticalActivityStatus(status) && activityStatusLabel(status)}
       label={isWaiting ? translate("conversation.response.question") : names || translate("conversation.question")}
       title={asked.flatMap((each) => answersOf(each) ?? []).join(" · ")}
     >
@@ -131,7 +140,8 @@ function AskedQuestions({ part, status }: { readonly part: ToolPart; readonly st
           </div>
         ))}
       </dl>
-      {!asked.some(answersOf) && typeof output === "string" && <ToolOutputText output={output} empty="" />}
+      {showsOutput && <ToolOutputText output={output} empty="" />}
+      {error && <ToolErrorView tool={part.tool} error={error} status={status} />}
     </ActivityCard>
   );
 }

@@ -115,6 +115,7 @@ interface AskedQuestion {
   readonly header?: string;
   readonly question?: string;
   readonly answers?: readonly string[];
+  readonly isSecret: boolean;
 }
 
 /** What a call of the question tool has asked, with the answers as far as the call tells them. */
@@ -125,12 +126,14 @@ export function askedQuestions(part: ToolPart): readonly AskedQuestion[] {
   return questions.map((each, index) => {
     const asked = asPlainRecord(each);
     const answers = given[index];
+    const isSecret = asked?.["secret"] === true;
     const header = textField(asked, "header");
     const question = textField(asked, "question");
     return {
       ...(header && { header }),
       ...(question && { question }),
-      ...(Array.isArray(answers) && { answers: asked?.["secret"] ? [REDACTED] : answers.map(String) }),
+      ...(Array.isArray(answers) && { answers: answers.map((each) => (isSecret ? REDACTED : String(each))) }),
+      isSecret,
     };
   });
 }
