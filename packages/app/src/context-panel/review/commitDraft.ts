@@ -1,4 +1,3 @@
-import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
@@ -8,6 +7,7 @@ import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { useStoreValue } from "../../ui/hooks";
 import { onStorageChange } from "../../util/storage";
 import { createStore, perOwner } from "../../util/store";
+import { fileEventTouchesPath } from "../diff/diffClient";
 import { getEngineFiles } from "../preview/engineFiles";
 
 const DRAFTS_KEY = "ostrel.commitDrafts.v1";
@@ -47,22 +47,21 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
    * An unticked file gets its tick back with the next change after it was committed elsewhere. Then it has left the list
    * as it was, while a stash, a hook or the user who takes the change back leaves an older text.
    */
-  const followFile = async (repository: string, path: string, status: FileStatusEntry["status"] | undefined) => {
+  const followFile = async (repository: string, path: string, isListed: boolean) => {
     const { content } = await getEngineFiles(runtime).fileContent(repository, path, MAX_CONTENT_BYTES);
     const now = textDigest(content);
     const key = keyOf(repository, path);
-    // The list may be older than the file.
-    const isCommitted =
-      !status &&
-      readDrafts().unticked[key]?.content === now &&
-      !(await api.fileStatus(repository, true)).some((each) => each.path === path);
+    const known = readDrafts().unticked[key];
+    if (known?.content === now && known.isCommitted === !isListed) return;
+    // The list may be older than the text.
+    const file = (await api.fileStatus(repository, true)).find((each) => each.path === path);
     // By now the user may have ticked it, in any window, or unticked its next change.
     const last = readDrafts().unticked[key];
     const isSame = last?.content === now;
-    if (!last || (!status && !(isCommitted && isSame))) return;
+    if (!last || isListed !== (file !== undefined) || !(isListed || isSame)) return;
     // A file that comes back as a new one was only ignored, and one that comes back as it was is the same change.
-    const isAnew = last.isCommitted && status !== "added" && !isSame;
-    keep("unticked", key, isAnew ? undefined : { content: now, isCommitted });
+    const isAnew = last.isCommitted && file?.status !== "added" && !isSame;
+    keep("unticked", key, isAnew ? undefined : { content: now, isCommitted: !isListed });
   };
   /** What can't be read stays unticked until the user ticks it. */
   const follow = (...file: Parameters<typeof followFile>) => void followFile(...file).catch(() => {});
@@ -71,13 +70,16 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
     const state = store.get();
     for (const [directory, instance] of Object.entries(state.instances)) {
       const files = instance?.fileStatus;
-      if (!files || seenLists.has(files)) continue;
+      if (!files) continue;
+      const isNew = !seenLists.has(files);
       seenLists.add(files);
-      const repository = gitStatusDirectory(state, directory);
       for (const [key, unticked] of Object.entries(drafts.getSnapshot().unticked)) {
-        const [owner, path = ""] = key.split("\0");
-        if (unticked && owner === repository)
-          follow(repository, path, files.find((each) => each.path === path)?.status);
+        const [owner = "", path = ""] = key.split("\0");
+        // A file may also change without changing the list.
+        const mayHaveChanged = unticked && (isNew || fileEventTouchesPath(runtime, owner, path));
+        if (!mayHaveChanged || owner !== gitStatusDirectory(state, directory)) continue;
+        const isListed = files.some((each) => each.path === path);
+        follow(owner, path, isListed);
       }
     }
   };
@@ -85,7 +87,7 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
   store.subscribe(followFiles);
   const setTicked = (repository: string, path: string, isTicked: boolean) => {
     keep("unticked", keyOf(repository, path), isTicked ? undefined : {});
-    if (!isTicked) follow(repository, path, "modified");
+    if (!isTicked) follow(repository, path, true);
   };
   return { ...drafts, keep, setTicked };
 });
