@@ -48,17 +48,19 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
    * as it was, while a stash, a hook or the user who takes the change back leaves an older text.
    */
   const followFile = async (repository: string, path: string, isListed: boolean) => {
-    const { content } = await getEngineFiles(runtime).fileContent(repository, path, MAX_CONTENT_BYTES);
-    const now = textDigest(content);
+    const readText = async () =>
+      textDigest((await getEngineFiles(runtime).fileContent(repository, path, MAX_CONTENT_BYTES)).content);
+    const now = await readText();
     const key = keyOf(repository, path);
     const known = readDrafts().unticked[key];
     if (known?.content === now && known.isCommitted === !isListed) return;
-    // The list may be older than the text.
+    // The list may be older than the text, and a stash may come and go meanwhile.
     const file = (await api.fileStatus(repository, true)).find((each) => each.path === path);
+    if (isListed !== (file !== undefined) || now !== (await readText())) return;
     // By now the user may have ticked it, in any window, or unticked its next change.
     const last = readDrafts().unticked[key];
     const isSame = last?.content === now;
-    if (!last || isListed !== (file !== undefined) || !(isListed || isSame)) return;
+    if (!last || !(isListed || isSame)) return;
     // A file that comes back as a new one was only ignored, and one that comes back as it was is the same change.
     const isAnew = last.isCommitted && file?.status !== "added" && !isSame;
     keep("unticked", key, isAnew ? undefined : { content: now, isCommitted: !isListed });
