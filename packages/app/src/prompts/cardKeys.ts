@@ -44,14 +44,14 @@ export interface CardOptions {
 interface Card {
   readonly frame: HTMLElement;
   readonly options: RefObject<CardOptions>;
+  /** A key or click right after that may be meant for what was there before. */
+  changedAt: number;
 }
 
 const LOOK_MS = 100;
 const EDGE_PX = 6;
 
 const cards = new Set<Card>();
-/** When a card last came, went or moved. A key or click right after that may be meant for what was there before. */
-let changedAt = 0;
 /** When the user came back to the page, from another window or from a layer over it. */
 let returnedAt = 0;
 /** The last press of the pointer. */
@@ -59,12 +59,13 @@ let press:
   | { readonly button: HTMLElement | null; readonly event: MouseEvent; readonly card: Card | undefined }
   | undefined;
 
-function keysOf({ frame, options }: Card): Keys {
+function keysOf(card: Card): Keys {
+  const { frame, options } = card;
   const { kind, isNewest } = options.current;
   const focus = document.activeElement ?? document.body;
   const isInside = frame.contains(focus);
   const place = isInside && isField(focus) ? focus : frame;
-  if (isEarly(frame) || areKeysTaken() || !isInView(place)) return "none";
+  if (isEarly(card) || areKeysTaken() || !isInView(place)) return "none";
   if (isField(focus)) return isInside ? "all but digits" : "none";
   if (isFocusLost()) return "none";
   if (isInside && (isNewest || kind === "panel")) return isControl(focus) ? "all but Enter" : "all";
@@ -75,7 +76,7 @@ function keysOf({ frame, options }: Card): Keys {
 }
 
 /** Pressed before the card can have been read, or in mid-sentence. */
-function isEarly(frame: HTMLElement): boolean {
+function isEarly({ frame, changedAt }: Card): boolean {
   const written = typedInto();
   return written ? !frame.contains(written) : performance.now() - Math.max(changedAt, returnedAt) < SETTLE_MS;
 }
@@ -103,22 +104,23 @@ function isInView(place: HTMLElement): boolean {
 /** `data-new` keeps clicks away, `data-keys` shows the signs. */
 function showKeys(): void {
   if (areKeysTaken()) returnedAt = performance.now();
-  for (const { frame } of cards) frame.toggleAttribute("data-new", performance.now() - changedAt < SETTLE_MS);
+  for (const { frame, changedAt } of cards)
+    frame.toggleAttribute("data-new", performance.now() - changedAt < SETTLE_MS);
   for (const card of cards) card.frame.dataset["keys"] = keysOf(card);
 }
 
 let looking: ReturnType<typeof setInterval> | undefined;
 
-/**
- * Called when cards have come, gone or moved. Time, scrolling and dialogs change the signs too: an interval looks for
- * that.
- */
-export function renewCards(): void {
-  changedAt = performance.now();
+/** Called when cards have moved. Time, scrolling and dialogs change the signs too: an interval looks for that. */
+export function renewCards(moved: Iterable<Card> = cards): void {
+  for (const card of moved) card.changedAt = performance.now();
   clearInterval(looking);
   if (cards.size > 0) looking = setInterval(showKeys, LOOK_MS);
   showKeys();
 }
+
+/** A card that comes or goes moves the others, but not the question above the composer. */
+const renewOthers = () => renewCards([...cards].filter(({ frame }) => !frame.closest(".question-dock")));
 
 function cardKeyOf({ key, shiftKey }: KeyboardEvent): CardKey | undefined {
   if (key === "Enter") return shiftKey ? "shift+enter" : "enter";
@@ -149,7 +151,7 @@ function onKeyDown(event: KeyboardEvent): void {
     swallow(event);
     endTyping();
     card.options.current.keys[name]?.(Number(key));
-  } else if (isPress && isEarly(own.frame)) swallow(event);
+  } else if (isPress && isEarly(own)) swallow(event);
   else if (isField(target)) return;
   else if (able.length === 0) takeCharacter(event, own?.frame);
   else if (name === "digit" && (own || isFocusLost())) {
@@ -214,18 +216,18 @@ export function useCardKeys(ref: RefObject<HTMLElement | null>, options: CardOpt
   useLayoutEffect(() => {
     const frame = ref.current;
     if (!frame) return;
-    const card = { frame, options: latest };
+    const card = { frame, options: latest, changedAt: performance.now() };
     watchKeys();
     cards.add(card);
-    renewCards();
+    renewOthers();
     // What stands above the composer moves the cards when it comes or goes.
-    const moves = new ResizeObserver(renewCards);
+    const moves = new ResizeObserver(renewOthers);
     const view = frame.closest(CONVERSATION);
     if (view) moves.observe(view);
     return () => {
       moves.disconnect();
       cards.delete(card);
-      renewCards();
+      renewOthers();
       leaveCard(frame, latest.current.kind === "permission");
     };
   }, [ref, latest]);

@@ -491,7 +491,13 @@ test("after two questions were skipped with the same button, the composer has th
 });
 
 test.each([
-  ["their numbers", () => userEvent.keyboard("13")],
+  [
+    "their numbers",
+    async () => {
+      button("Collapse questions").element().focus();
+      await userEvent.keyboard("13");
+    },
+  ],
   [
     "clicks",
     async () => {
@@ -508,18 +514,25 @@ test.each([
       }
     },
   ],
-])("Enter sends several answers that were chosen by %s", async (_, choose) => {
-  const sizes = { header: "Size", question: "Which sizes?", options: SIZES, multiple: true };
-  const { sent } = await open([
-    { get: "/question", reply: [question("que_1", { questions: [sizes] })] },
-    { post: "/question/*/reply", reply: true },
-  ]);
-  await expect.poll(panel).not.toBeNull();
-  await focusOn(panel());
-  await choose();
-  await userEvent.keyboard("{Enter}");
-  await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Small", "Huge"]] }]);
-});
+])(
+  "Enter sends several answers that were chosen by %s, though a permission was asked for just then",
+  async (_, choose) => {
+    const sizes = { header: "Size", question: "Which sizes?", options: SIZES, multiple: true };
+    const { send, sent } = await open([
+      { get: "/question", reply: [question("que_1", { questions: [sizes] })] },
+      { post: "/question/*/reply", reply: true },
+    ]);
+    await expect.poll(panel).not.toBeNull();
+    await focusOn(panel());
+    send("permission.asked", permission("per_1"));
+    await expect.element(button("Allow once")).toBeInTheDocument();
+    await choose();
+    await userEvent.keyboard("{Enter}");
+    await expect
+      .poll(() => sent("/question").map(({ body }) => body))
+      .toMatchObject([{ answers: [["Small", "Huge"]] }]);
+  },
+);
 
 test("a question stays until it is answered, though the agent asks another one", async () => {
   const { runtime, send, show } = await open([]);

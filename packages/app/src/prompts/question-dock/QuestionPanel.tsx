@@ -83,7 +83,10 @@ export function QuestionPanel(props: QuestionPanelProps) {
   };
   const choose = (digit: number) => {
     const option = question?.options[digit - 1];
-    if (option && !pending) onChoose(option.label);
+    if (!option || pending) return;
+    // Enter sends next, whichever button had the focus.
+    panel.current?.focus({ preventScroll: true });
+    onChoose(option.label);
   };
   const keys = {
     enter: () => !pending && hasPageAnswer(request, draft) && confirm(),
