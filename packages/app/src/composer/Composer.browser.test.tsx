@@ -491,17 +491,17 @@ test("a new conversation gets the level and the choices made for it, and all tha
   expect(readComposerPrefs("ses_other")).toMatchObject({ executionIntent: "plan", planAutoApproval: true });
 });
 
-test("a new conversation keeps the field of its start, which never loses the focus", async () => {
+test("a new conversation keeps the field of its start, with the focus and the caret", async () => {
   const { creation, shown, show } = await openNew();
   const start = field();
   const leave = vi.fn();
   start?.addEventListener("blur", leave);
-  await userEvent.keyboard("Plan it{Enter}and t");
+  await userEvent.keyboard("Plan it{Enter}and it{ArrowLeft}{ArrowLeft}");
   creation.resolve("ses_other");
   await expect.poll(() => shown).toEqual(["ses_other"]);
   show({ sessionID: "ses_other", variant: "dock" });
   await expect.poll(() => find("composer-frame")?.className).toContain("dock");
-  await userEvent.keyboard("est it");
+  await userEvent.keyboard("test ");
   await expect.poll(() => readComposerDraft(DIRECTORY, "ses_other")).toBe("and test it");
   expect(field()).toBe(start);
   expect(leave).not.toHaveBeenCalled();

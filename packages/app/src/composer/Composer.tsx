@@ -43,9 +43,7 @@ function OwnedComposer(props: ComposerProps) {
   // The field gets the focus, unless the user has put it elsewhere, such as into the list of conversations. This is
   // done in a layout effect, before the next key: the user may be typing while a new conversation takes this place.
   useLayoutEffect(() => {
-    const editor = core.editor();
-    // A field that was passed on has it already, but no caret.
-    if (!editor?.isFocused() && !isFocusFree()) return;
+    const editor = isFocusFree() ? core.editor() : undefined;
     const end = core.getSnapshot().text.length;
     editor?.focus();
     editor?.setSelection(end, end);

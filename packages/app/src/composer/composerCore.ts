@@ -318,8 +318,8 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       const { text: typed, attachments } = state.getSnapshot();
       draftSessionID = target;
       writeComposerDraft(directory, target, typed, attachments);
-      core.setText("", { attachments: [] });
       editor?.passOn();
+      core.setText("", { attachments: [] });
     },
     setPrefs(next) {
       const { prefs: current } = state.getSnapshot();

@@ -13,7 +13,7 @@ import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { useLatest } from "../../ui/hooks";
 import "./ComposerField.css";
-import type { ComposerEditorHandle } from "./editorHandle";
+import type { ComposerEditorHandle, EditorSelection } from "./editorHandle";
 import { createTextEditor, type TextEditor, type TextEditorView } from "./textEditor";
 
 export interface ComposerEditorProps {
@@ -45,7 +45,7 @@ function isSameView(a: TextEditorView, b: TextEditorView): boolean {
 }
 
 /** On its way from one composer to the one that takes its place. */
-let passedOn: HTMLElement | undefined;
+let passedOn: { readonly field: HTMLElement; readonly selection: EditorSelection } | undefined;
 
 /** The field keeps the focus. In browsers that can't do that yet the next composer focuses it again. */
 function moveField(field: HTMLElement, place: HTMLElement & { moveBefore?(field: Node, before: null): void }): void {
@@ -53,22 +53,24 @@ function moveField(field: HTMLElement, place: HTMLElement & { moveBefore?(field:
   else place.append(field);
 }
 
-function passOn(field: HTMLElement): void {
+function passOn(field: HTMLElement, selection: EditorSelection): void {
   moveField(field, document.body);
-  passedOn = field;
+  const passed = { field, selection };
+  passedOn = passed;
   queueMicrotask(() => {
-    if (passedOn !== field) return;
+    if (passedOn !== passed) return;
     // No composer has come.
     passedOn = undefined;
     field.remove();
   });
 }
 
-function placeField(place: HTMLElement): HTMLElement {
-  const field = passedOn;
+/** The field that was passed on to this place, or a new one. */
+function takeField(place: HTMLElement): { readonly field: HTMLElement; readonly selection?: EditorSelection } {
+  const passed = passedOn;
   passedOn = undefined;
-  if (field) moveField(field, place);
-  return field ?? place.appendChild(document.createElement("div"));
+  if (passed) moveField(passed.field, place);
+  return passed ?? { field: place.appendChild(document.createElement("div")) };
 }
 
 /** The text field of the composer. Links show their names; a button shows their sources. */
@@ -76,7 +78,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
   const { value, revision, placeholder, onKeyDown, onPaste, onMouseDown, onBlur, ref } = props;
   const placeRef = useRef<HTMLDivElement>(null);
   const elementRef = useRef<HTMLElement>(null);
-  const isPassedOn = useRef(false);
+  const passedSelection = useRef<EditorSelection>(null);
   const editorRef = useRef<TextEditor>(null);
   const latest = useLatest(props);
   const seenRevision = useRef(revision);
@@ -90,8 +92,8 @@ export function ComposerEditor(props: ComposerEditorProps) {
   useLayoutEffect(() => {
     const place = placeRef.current;
     if (!place) return;
-    elementRef.current ??= placeField(place);
-    const element = elementRef.current;
+    const { field: element, selection } = takeField(place);
+    elementRef.current = element;
     const editor = createTextEditor({
       element,
       text: latest.current.value,
@@ -104,11 +106,13 @@ export function ComposerEditor(props: ComposerEditorProps) {
       },
     });
     editorRef.current = editor;
+    if (selection) editor.setSelection(selection.start, selection.end, selection.direction);
     setView(editor.view());
     return () => {
       editor.dispose();
       editorRef.current = null;
-      if (isPassedOn.current) passOn(element);
+      if (passedSelection.current) passOn(element, passedSelection.current);
+      else element.remove();
     };
   }, [latest]);
 
@@ -126,7 +130,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
       focus: () => use((editor) => editor.focus()),
       isFocused: () => use((editor) => editor.isFocused()),
       passOn() {
-        isPassedOn.current = true;
+        passedSelection.current = use((editor) => editor.getSnapshot().selection);
       },
     };
   }, []);
