@@ -5,6 +5,7 @@ import { textDigest } from "../../runtime/revision/textDigest";
 import { gitStatusDirectory } from "../../runtime/store/gitStatus";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { useStoreValue } from "../../ui/hooks";
+import { normalizeWorkspacePathKey } from "../../util/paths";
 import { onStorageChange } from "../../util/storage";
 import { createStore, perOwner } from "../../util/store";
 import { fileEventTouchesPath } from "../diff/diffClient";
@@ -27,7 +28,8 @@ interface CommitDrafts {
   readonly unticked: Readonly<Record<string, UntickedFile | undefined>>;
 }
 
-const keyOf = (repository: string, path: string) => `${repository}\0${path}`;
+/** Windows writes the same folder in several ways. */
+const keyOf = (repository: string, path: string) => `${normalizeWorkspacePathKey(repository)}\0${path}`;
 const readDrafts = (): CommitDrafts => ({ messages: {}, unticked: {}, ...asPlainRecord(readStoredJson(DRAFTS_KEY)) });
 
 /** What the user has prepared for the next commits: the same in all windows, and after a restart. */
@@ -78,10 +80,10 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
       for (const [key, unticked] of Object.entries(drafts.getSnapshot().unticked)) {
         const [owner = "", path = ""] = key.split("\0");
         // A file may also change without changing the list.
-        const mayHaveChanged = unticked && (isNew || fileEventTouchesPath(runtime, owner, path));
-        if (!mayHaveChanged || owner !== gitStatusDirectory(state, directory)) continue;
+        if (!unticked || !(isNew || fileEventTouchesPath(runtime, owner, path))) continue;
+        const repository = gitStatusDirectory(state, directory);
         const isListed = files.some((each) => each.path === path);
-        follow(owner, path, isListed);
+        if (key === keyOf(repository, path)) follow(repository, path, isListed);
       }
     }
   };
