@@ -244,7 +244,7 @@ export function joinWorkspacePath(directory: string, relativePath: string): stri
 /** For showing: the path without the workspace in front. */
 export function stripDirectoryPrefix(directory: string, path: string): string {
   const prefix = pathCompareKey(directory, `${directory}/`);
-  return pathCompareKey(directory, path).startsWith(prefix) ? path.slice(prefix.length) : path;
+  return pathCompareKey(directory, path).startsWith(prefix) ? path.slice(directory.length + 1) : path;
 }
 
 /** One spelling for the path of a changed file. In a POSIX workspace backslashes and outer blanks are part of a name. */

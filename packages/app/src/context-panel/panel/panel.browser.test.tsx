@@ -224,6 +224,13 @@ test("what is unticked in one window is unticked in all", async () => {
 
 test.each([
   { name: "committed elsewhere gets its tick back with the next change", gone: "text", back: "more", isTicked: true },
+  {
+    name: "edited once more and committed elsewhere gets its tick back, too",
+    edited: "later",
+    gone: "later",
+    back: "more",
+    isTicked: true,
+  },
   { name: "put away, as by a stash, stays unticked", gone: "older", back: "more", isTicked: false },
   { name: "committed stays unticked when the commit is undone", gone: "text", back: "text", isTicked: false },
   {
@@ -233,7 +240,7 @@ test.each([
     back: "more",
     isTicked: false,
   },
-])("an unticked file that was $name", async ({ isNew, gone, back, isTicked }) => {
+])("an unticked file that was $name", async ({ isNew, edited, gone, back, isTicked }) => {
   /** Until the page has asked the engine all that it wants to know. */
   const settle = () =>
     expect
@@ -249,6 +256,11 @@ test.each([
   await press("Show files");
   await press("Select or deselect file b.ts");
   await settle();
+  if (edited) {
+    content = edited;
+    world.send("file.watcher.updated", { file: "b.ts" });
+    await settle();
+  }
   content = gone;
   await tell([entry("a.ts")]);
   await settle();

@@ -77,13 +77,15 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
       if (!files) continue;
       const isNew = !seenLists.has(files);
       seenLists.add(files);
+      const repository = gitStatusDirectory(state, directory);
+      const owner = keyOf(repository, "");
       for (const [key, unticked] of Object.entries(drafts.getSnapshot().unticked)) {
-        const [owner = "", path = ""] = key.split("\0");
+        if (!unticked || !key.startsWith(owner)) continue;
+        const path = key.slice(owner.length);
         // A file may also change without changing the list.
-        if (!unticked || !(isNew || fileEventTouchesPath(runtime, owner, path))) continue;
-        const repository = gitStatusDirectory(state, directory);
+        if (!isNew && !fileEventTouchesPath(runtime, repository, path)) continue;
         const isListed = files.some((each) => each.path === path);
-        if (key === keyOf(repository, path)) follow(repository, path, isListed);
+        follow(repository, path, isListed);
       }
     }
   };
