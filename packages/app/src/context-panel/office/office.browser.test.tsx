@@ -159,6 +159,27 @@ test("Arabic and Hebrew paragraphs begin at the right", async () => {
   await expect.poll(sides).toEqual([true, true, false, false]);
 });
 
+test("a column is as wide as Word made it, and breaks no text that just fits", async () => {
+  // In a narrow pane the borders are wide beside the letters.
+  place.style.width = "400px";
+  // Four signs of 12 points and two paddings of 5.4.
+  const width = 4 * 240 + 2 * 108;
+  const sides = (name: string, settings: string) =>
+    `<w:${name}>${["left", "right"].map((side) => `<w:${side} ${settings}/>`).join("")}</w:${name}>`;
+  const look = `${sides("tblBorders", 'w:val="single" w:sz="4" w:color="auto"')}${sides("tblCellMar", 'w:w="108" w:type="dxa"')}`;
+  const cells = [`w:w="${width}" w:type="dxa"`, 'w:w="0" w:type="auto"'].map(
+    (size) => `<w:tc><w:tcPr><w:tcW ${size}/></w:tcPr><w:p><w:r><w:t>潮汐水位</w:t></w:r></w:p></w:tc>`,
+  );
+  const grid = `<w:tblGrid>${cells.map(() => `<w:gridCol w:w="${width}"/>`).join("")}</w:tblGrid>`;
+  show("form.docx", wordDocument(`<w:tbl><w:tblPr>${look}</w:tblPr>${grid}<w:tr>${cells.join("")}</w:tr></w:tbl>`));
+  const measure = () =>
+    [...(paper()?.querySelectorAll("td") ?? [])].map((cell) => [
+      Math.round(Number.parseFloat(getComputedStyle(cell).width)),
+      cell.querySelector("span:not(:empty)")?.getClientRects().length,
+    ]);
+  await expect.poll(measure).toEqual(cells.map(() => [Math.round(width / 15), 1]));
+});
+
 const SCHEMAS = "http://schemas.openxmlformats.org";
 const SLIDE = `xmlns:a="${SCHEMAS}/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="${SCHEMAS}/presentationml/2006/main"`;
 const deck = (shapes: string, links: Parameters<typeof relations>[0], more: Parts = {}): Parts => ({
