@@ -12,6 +12,7 @@ import { isWindowAt, setCurrentWorkspace } from "../runtime/workspace/currentWor
 import { openTable } from "../state/pageDatabase";
 import { sendQueue } from "../state/sendQueue";
 import { updateSettings } from "../state/settings";
+import { typedInto, watchTyping } from "../ui/typing";
 import { storedSessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
 import { Composer } from "./Composer";
@@ -278,6 +279,15 @@ test("Enter right behind a composed word sends that word, and no letter that fol
   vi.useRealTimers();
   await expect.poll(queued).toEqual([[SESSION, "你好"]]);
   expect(text()).toBe("and");
+});
+
+test("who begins a new line is still writing: nothing may cover the field", async () => {
+  const typing = new AbortController();
+  onTestFinished(() => typing.abort());
+  watchTyping(typing.signal);
+  await open();
+  await userEvent.keyboard("First{Shift>}{Enter}{/Shift}");
+  expect(typedInto()).toBe(field());
 });
 
 test("undoing in mid-word, pasting before its letters and cutting them end the word, and Enter sends", async () => {

@@ -54,9 +54,12 @@ function onInput({ target, isComposing = false, inputType }: Input): void {
   if (target instanceof Element && !isAnswered) noteTyping(target, isComposing);
 }
 
-/** If Enter has made a line break, the `beforeinput` that follows notes the typing again. */
-function onKey({ key, isComposing }: KeyboardEvent): void {
-  if (!isComposing && (key === "Enter" || key === "Escape")) endTyping();
+/**
+ * If Enter has made a line break, the `beforeinput` that follows notes the typing again. The composer makes its own, with
+ * Shift, and sends none.
+ */
+function onKey({ key, shiftKey, isComposing }: KeyboardEvent): void {
+  if (!isComposing && ((key === "Enter" && !shiftKey) || key === "Escape")) endTyping();
 }
 
 export function watchTyping(signal: AbortSignal): void {
