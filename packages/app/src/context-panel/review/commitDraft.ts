@@ -71,6 +71,9 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
   const follow = (...file: Parameters<typeof followFile>) => void followFile(...file).catch(() => {});
   const seenLists = new WeakSet<object>();
   const followFiles = () => {
+    const unticked = Object.entries(drafts.getSnapshot().unticked).flatMap(([key, file]) => (file ? [key] : []));
+    // Called with each piece that an agent writes.
+    if (unticked.length === 0) return;
     const state = store.get();
     for (const [directory, instance] of Object.entries(state.instances)) {
       const files = instance?.fileStatus;
@@ -79,8 +82,8 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
       seenLists.add(files);
       const repository = gitStatusDirectory(state, directory);
       const owner = keyOf(repository, "");
-      for (const [key, unticked] of Object.entries(drafts.getSnapshot().unticked)) {
-        if (!unticked || !key.startsWith(owner)) continue;
+      for (const key of unticked) {
+        if (!key.startsWith(owner)) continue;
         const path = key.slice(owner.length);
         // A file may also change without changing the list.
         if (!isNew && !fileEventTouchesPath(runtime, repository, path)) continue;
