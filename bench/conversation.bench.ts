@@ -1,6 +1,8 @@
 /** A long conversation must open and stream like a short one. In the built application, with the stand-in. */
 import type { Page } from "playwright-core";
 import { type Application, newUser, openFirstProject, sendPrompt } from "../e2e/application";
+import { measureBareStream } from "./bare-stream";
+import { openMetrics } from "./metrics";
 import { type BenchRow, median, row } from "./rows";
 
 const OPENINGS = 7;
@@ -86,24 +88,22 @@ async function loadWhole(page: Page, messages: number): Promise<void> {
   if (await jump.isVisible()) await jump.click();
 }
 
+const ANSWER = {
+  say: Array.from({ length: PIECES }, (_, index) => (index % 60 === 59 ? "a.\n\n" : PIECE)).join(""),
+  cps: PIECES_PER_SECOND * PIECE.length,
+};
+
 async function stream(app: Application, page: Page, directory: string, messages: number, isWhole = false) {
   const { id } = await openSeeded(app, page, directory, messages);
   if (isWhole) await loadWhole(page, messages);
-  const say = Array.from({ length: PIECES }, (_, index) => (index % 60 === 59 ? "a.\n\n" : PIECE)).join("");
-  const steps = [{ wait: REST_MS }, { say, cps: PIECES_PER_SECOND * PIECE.length }];
+  const steps = [{ wait: REST_MS }, ANSWER];
   await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
   await sendPrompt(page, "Go on");
   await page.getByTestId("composer-stop").waitFor();
   await page.waitForTimeout(REST_MS / 2);
 
-  const protocol = await page.context().newCDPSession(page);
-  // Processor time, so that other programs on the machine don't count.
-  await protocol.send("Performance.enable", { timeDomain: "threadTicks" });
-  const taskMs = async () => {
-    const { metrics } = await protocol.send("Performance.getMetrics");
-    return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
-  };
-  const before = await taskMs();
+  const thread = await openMetrics(page);
+  const before = await thread.readMs("TaskDuration");
   // Polled by a timer: a look in each frame would make the page draw twice as many frames as it needs.
   const seen = await page.evaluate(
     async ({ sessionID, pauseMs }) => {
@@ -122,8 +122,8 @@ async function stream(app: Application, page: Page, directory: string, messages:
     },
     { sessionID: id, pauseMs: CALL_MS },
   );
-  const pieceMs = ((await taskMs()) - before) / PIECES;
-  await protocol.detach();
+  const pieceMs = ((await thread.readMs("TaskDuration")) - before) / PIECES;
+  await thread.close();
   return { pieceMs, rendersPerFrame: seen.rendersPerFrame, longestTaskMs: Math.max(...seen.tasks) };
 }
 
@@ -132,13 +132,16 @@ async function measureStreaming(app: Application, page: Page, directory: string)
   const short: Stream[] = [];
   const long: Stream[] = [];
   const whole: Stream[] = [];
+  const bare: number[] = [];
   for (let round = 0; round < STREAMS; round += 1) {
+    bare.push((await measureBareStream(ANSWER.say, ANSWER.cps)) / PIECES);
     short.push(await stream(app, page, directory, 50));
     long.push(await stream(app, page, directory, LONG_MESSAGES));
     whole.push(await stream(app, page, directory, LONG_MESSAGES, true));
   }
   const usual = (streams: Stream[], figure: keyof Stream) => median(streams.map((one) => one[figure]));
   return [
+    row("main thread for a streamed piece, in a page with nothing else", median(bare), "ms"),
     row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms", PIECE_LIMIT_MS),
     row(`main thread for a streamed piece, ${LONG_MESSAGES} messages`, usual(long, "pieceMs"), "ms"),
     row("streaming into the long one, times the short one", usual(long, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
@@ -157,14 +160,8 @@ async function stepMs(app: Application, page: Page, directory: string, messages:
   const call = { tool: "read", input: { filePath: "README.md" }, output: "ok", ms: CALL_MS };
   const steps = [{ wait: 2 * REST_MS }, ...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
   await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
-  const protocol = await page.context().newCDPSession(page);
-  // Processor time, so that other programs on the machine don't count.
-  await protocol.send("Performance.enable", { timeDomain: "threadTicks" });
-  const look = async () => {
-    const { metrics } = await protocol.send("Performance.getMetrics");
-    const scriptS = metrics.find(({ name }) => name === "ScriptDuration")?.value ?? Number.NaN;
-    return { at: performance.now(), scriptMs: 1000 * scriptS };
-  };
+  const thread = await openMetrics(page);
+  const look = async () => ({ at: performance.now(), scriptMs: await thread.readMs("ScriptDuration") });
   await sendPrompt(page, "Go on");
   await page.getByTestId("composer-stop").waitFor();
   await page.waitForTimeout(REST_MS / 2);
@@ -179,7 +176,7 @@ async function stepMs(app: Application, page: Page, directory: string, messages:
     }
   }, CALL_MS);
   const after = await look();
-  await protocol.detach();
+  await thread.close();
   const changes = await page.evaluate((sessionID) => {
     const audit: unknown = Reflect.get(globalThis, "__ORVANE_PERFORMANCE_AUDIT__");
     return (audit as { threadMetadataBuilds?: Record<string, number> }).threadMetadataBuilds?.[sessionID];
