@@ -135,6 +135,11 @@ test.each<[state: SessionLifecycleState, name: string, given: Case]>([
   ],
   [
     "done",
+    "an answer after a task has failed and the agent has got a message about it",
+    { work: { backgroundTasks: [{ ...task, status: "failed", delivery: "reminder" }] } },
+  ],
+  [
+    "done",
     "a task that failed before the last prompt",
     { work: { backgroundTasks: [{ ...task, status: "failed", completedAt: 90 }] } },
   ],

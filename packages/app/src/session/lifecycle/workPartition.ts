@@ -63,9 +63,10 @@ export function partitionSessionWork(context: SessionContext): SessionWorkPartit
   const ownedRuns = workflows.filter((run) => run.directory === directory && run.sessionID === sessionID);
   const isHistoricalRun = ({ status, createdAt, updatedAt }: WorkflowRun) =>
     ENDED_RUNS.has(status) && isBefore(input, createdAt, updatedAt);
-  // The agent has waited for this task and knows how it ended: if it failed, what comes of that is the agent's own matter.
+  // The agent knows how this task ended, since it has waited for it or got a message that it failed: what comes of a
+  // failure is the agent's own matter.
   const isHandedBack = ({ status, delivery }: BackgroundTaskRecord) =>
-    delivery === "tool" && isTerminalTaskStatus(status);
+    delivery === "tool" ? isTerminalTaskStatus(status) : delivery === "reminder" && status === "failed";
   const ownedTasks = backgroundTasks.filter(
     (task) => task.directory === directory && task.parentSessionId === sessionID && !isHandedBack(task),
   );
