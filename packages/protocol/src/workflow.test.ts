@@ -30,6 +30,7 @@ const run = {
   updatedAt: 2,
   reason: "",
   future: { kept: true },
+  replans: null,
 };
 const attempt = { id: "a1", number: 1, status: "running", startedAt: 1, requirementsVersion: 0 };
 

@@ -70,8 +70,8 @@ export interface WorkflowRun {
   readonly deliveries: readonly WorkflowDelivery[];
   readonly requirements: readonly string[];
   readonly requirementsVersion: number;
-  /** How often the engine has made a new plan by itself. */
-  readonly replans?: number;
+  /** How often the engine has made a new plan by itself, if it is a number: the protocol doesn't fix its form. */
+  readonly replans?: unknown;
   readonly workspaces?: Readonly<Record<string, { readonly directory: string }>>;
   readonly createdAt: number;
   readonly updatedAt: number;
@@ -499,7 +499,7 @@ function isRun(value: PlainRecord): value is PlainRecord & WorkflowRun {
         updatedAt: isAmount,
         reason: isText,
       },
-      { workspaces: isWorkspaces, deadline: isAmount, originMessageID: isText, usage: isUsage, replans: isAmount },
+      { workspaces: isWorkspaces, deadline: isAmount, originMessageID: isText, usage: isUsage },
     ) && hasUniqueIds(value["nodes"])
   );
 }

@@ -22,6 +22,7 @@ import {
   useLayerFocus,
 } from "./layers";
 import { keyCharacter } from "./shortcuts";
+import { noteTyping, typedInto } from "./typing";
 import { hasWords } from "./writers";
 
 export interface MenuProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
@@ -80,13 +81,13 @@ export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return true;
 }
 
-/** Presses the row that shows this key. Answers whether there is one. */
-function pressShownKey(event: KeyboardEvent<HTMLElement>): boolean {
-  if (event.repeat || event.ctrlKey || event.metaKey || event.altKey) return false;
+/** Leads to the row that shows this key, and doesn't press it: the letter may begin a word. */
+function focusShownKey(event: KeyboardEvent<HTMLElement>): boolean {
+  if (!/^\S$/u.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return false;
+  noteTyping(document.body);
   const key = keyCharacter(event).toUpperCase();
   const item = enabledItems(event.currentTarget).find((each) => each.dataset.keys === key);
   item?.focus();
-  item?.click();
   return item !== undefined;
 }
 
@@ -114,8 +115,8 @@ export function Menu(props: MenuProps) {
   const handleKey = (event: KeyboardEvent<HTMLDivElement>): void => {
     onKeyDown?.(event);
     if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
-    if (event.repeat && (event.key === "Enter" || event.key === " ")) {
-      // The key that opened the menu is still held: it chooses nothing.
+    if ((event.repeat || typedInto() === document.body) && (event.key === "Enter" || event.key === " ")) {
+      // The key that opened the menu is still held, or a blank stands between words: it chooses nothing.
       event.preventDefault();
     } else if (event.key === "Tab") {
       // The focus moves on from the trigger.
@@ -124,7 +125,7 @@ export function Menu(props: MenuProps) {
     } else if (
       moveMenuFocus(event.currentTarget, event.key) ||
       // If a text was being written when the menu opened, a letter belongs to the text, not to a row with that key.
-      (!hasWords(opener.current) && pressShownKey(event))
+      (!hasWords(opener.current) && focusShownKey(event))
     ) {
       event.preventDefault();
     }

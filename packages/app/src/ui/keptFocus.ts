@@ -24,12 +24,12 @@ const HELD_STEP_MS = 100;
 /** How long a new view may take to come and still get the focus. */
 const NEW_VIEW_MS = 10_000;
 
-let moved: { readonly to: HTMLElement; readonly at: number } | undefined;
+let moved: { readonly to: HTMLElement; readonly settledAt: number } | undefined;
 
 /** Focuses an element that the user hasn't chosen: it ignores a key that is still held or pressed again at once. */
-export function moveFocus(to: HTMLElement): void {
+export function moveFocus(to: HTMLElement, settleMs = SETTLE_MS): void {
   to.focus({ preventScroll: true });
-  moved = { to, at: performance.now() };
+  moved = { to, settledAt: performance.now() + settleMs };
 }
 
 /** Nothing has the focus, or an element that `moveFocus` gave it to and that the user hasn't used yet. */
@@ -42,7 +42,7 @@ function onKeyDown(event: KeyboardEvent): void {
   if (event.target !== moved?.to) return;
   const isField = isTextEntryElement(moved.to.tagName, moved.to.isContentEditable);
   const isAnswer = event.key === "Enter" || event.key === (isField ? "Escape" : " ");
-  const isMeant = !event.repeat && !(isAnswer && performance.now() - moved.at < SETTLE_MS);
+  const isMeant = !event.repeat && !(isAnswer && performance.now() < moved.settledAt);
   if (isMeant) moved = undefined;
   else {
     event.preventDefault();

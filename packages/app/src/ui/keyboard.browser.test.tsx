@@ -960,14 +960,14 @@ function Questions({ onDelete, onDiscard }: { onDelete: () => void; onDiscard: (
   );
 }
 
-test("the key that a row of a menu shows presses it, and a held key answers no question", async () => {
+test("words typed into a menu delete nothing, and a held key answers no question", async () => {
   const deleted = vi.fn();
   const discarded = vi.fn();
   await show(<Questions onDelete={deleted} onDiscard={discarded} />);
-  await press("d");
+  await press("add a word{Enter}");
   await expect.poll(focused).toContain("Really?");
   expect(deleted).not.toHaveBeenCalled();
-  await press("d");
+  await press(" ");
   expect(deleted).toHaveBeenCalledOnce();
 
   get("discard").focus();

@@ -1,10 +1,11 @@
-import { Check, ChevronDown } from "lucide-react";
-import { useRef } from "react";
+import { Check, ChevronDown, Info } from "lucide-react";
+import { useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { Menu, MenuItem } from "../../ui/Menu";
+import { Menu, MenuItem, MenuLine } from "../../ui/Menu";
 import { Spinner } from "../../ui/StateMark";
 import { RUN_MODES } from "../rules/permissionLevels";
 import type { ComposerBinding } from "../useComposer";
+import { PermissionModeInfoDialog } from "./PermissionModeInfoDialog";
 import { RUN_MODE_TEXTS } from "./runModeTexts";
 import { TrustModeConfirmDialog } from "./TrustModeConfirmDialog";
 
@@ -13,6 +14,7 @@ export function RunModes({ binding }: { binding: ComposerBinding }) {
   const { core, state, permission, permissionView, facts } = binding;
   const { entry, isUnknown, sync, isBlocked, trustDialog, applying } = permissionView;
   const triggerRef = useRef<HTMLButtonElement>(null);
+  const [isExplaining, setExplaining] = useState(false);
   const isDisabled = isBlocked || facts.isPlanPending;
   const { icon: Icon, name, short, hint } = RUN_MODE_TEXTS[entry];
   const unknownKey = sync.phase === "pending" ? "composer.permission.loading" : "composer.permission.unknown";
@@ -84,8 +86,13 @@ export function RunModes({ binding }: { binding: ComposerBinding }) {
               </button>,
             ];
           })}
+          <MenuLine />
+          <MenuItem icon={<Info className="i" />} onSelect={() => setExplaining(true)}>
+            {translate("composer.permission.learnMore")}
+          </MenuItem>
         </Menu>
       )}
+      {isExplaining && <PermissionModeInfoDialog onClose={() => setExplaining(false)} />}
       {trustDialog && (
         <TrustModeConfirmDialog
           busy={applying}

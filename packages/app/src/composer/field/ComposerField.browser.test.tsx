@@ -69,6 +69,14 @@ test("typing, line breaks, undo and redo", async () => {
   expect(text()).toBe("replaced");
 });
 
+test("a key acts where the caret is, also before a busy page has heard that it has moved", async () => {
+  await show({ value: "ebb" });
+  editor.focus();
+  getSelection()?.collapse(field()?.querySelector("span")?.firstChild ?? null, 1);
+  field()?.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }));
+  await expect.poll(text).toBe("bb");
+});
+
 test("a link shows its name and keeps its source", async () => {
   await show();
   editor.focus();
@@ -127,6 +135,26 @@ test("while an input method composes, nothing replaces the text and the key stay
   await expect.poll(text).toBe("last");
   expect(editor.getSnapshot().composing).toBe(false);
   expect(keys.every(Boolean)).toBe(true);
+});
+
+test("what waits for a Korean word comes between no two syllables", async () => {
+  await show();
+  editor.focus();
+  const compose = (syllable: string) =>
+    cdp().send("Input.imeSetComposition", { text: syllable, selectionStart: 1, selectionEnd: 1 });
+  await compose("안");
+  let isDone = false;
+  editor.whenComposed(() => {
+    isDone = true;
+  });
+  for (const [type, data] of [
+    ["compositionend", "안"],
+    ["compositionstart", ""],
+  ] as const)
+    field()?.dispatchEvent(new CompositionEvent(type, { data, bubbles: true }));
+  await compose("녕");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([isDone, editor.getSnapshot().composing]).toEqual([false, true]);
 });
 
 test("dictated lines all arrive, wherever the caret is", async () => {

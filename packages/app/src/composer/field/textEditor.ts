@@ -1,6 +1,7 @@
 import { createEmptyHistoryState, registerHistory } from "@lexical/history";
 import { registerPlainText } from "@lexical/plain-text";
 import {
+  $createRangeSelectionFromDom,
   $getSelection,
   $isRangeSelection,
   $setSelection,
@@ -32,6 +33,8 @@ import { ComposerLinkNode } from "./linkNode";
 import { detectComposerLinks } from "./links";
 
 const HISTORY_DELAY_MS = 300;
+/** Lexical carries these out itself; the last two begin copying and pasting. */
+const EDITING_KEY = /^(Backspace|Delete|Enter|Control|Meta)$/;
 
 export interface TextEditorView {
   readonly isSourceMode: boolean;
@@ -181,7 +184,11 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
 
   /** The draft as it was when the input method began its word. */
   let begun = getSnapshot();
+  /** Takes the word that has just ended. */
+  let takeWord: (() => void) | undefined;
   const onCompositionStart = () => {
+    // In Korean the key that ends a syllable begins the next: what waits for the word's end must not come between them.
+    takeWord?.();
     isComposing = true;
     begun = getSnapshot();
     onView();
@@ -195,21 +202,25 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   };
   const onCompositionEnd = ({ data }: CompositionEvent) => {
     // Lexical takes the composed text with this event, but only one line of it.
-    const finish = () => {
+    const take = () => {
       clearTimeout(timer);
       removeEventListener("keydown", finish, true);
+      takeWord = undefined;
+      if (isDisposed || !isComposing || !data.includes("\n")) return;
+      const { start, end } = begun.selection;
+      update(() => {
+        $writeContent(begun.text.slice(0, start) + data + begun.text.slice(end), false);
+        $placeSelection(start + data.length, start + data.length);
+      }, HISTORY_MERGE_TAG);
+    };
+    const finish = () => {
+      take();
       if (isDisposed || !isComposing) return;
-      if (data.includes("\n")) {
-        const { start, end } = begun.selection;
-        update(() => {
-          $writeContent(begun.text.slice(0, start) + data + begun.text.slice(end), false);
-          $placeSelection(start + data.length, start + data.length);
-        }, HISTORY_MERGE_TAG);
-      }
       endComposition();
       syncTokens();
       onView();
     };
+    takeWord = take;
     const timer = setTimeout(finish);
     // The next key may overtake the timer: Enter sends the word.
     addEventListener("keydown", finish, true);
@@ -245,8 +256,18 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   const stops = [
     registerPlainText(editor),
     registerHistory(editor, createEmptyHistoryState(), HISTORY_DELAY_MS),
-    // Lexical leaves out the keys that the composer has handled.
-    editor.registerCommand(KEY_DOWN_COMMAND, (event) => event.defaultPrevented, COMMAND_PRIORITY_CRITICAL),
+    editor.registerCommand(
+      KEY_DOWN_COMMAND,
+      (event) => {
+        // Lexical leaves out the keys that the composer has handled.
+        if (event.defaultPrevented) return true;
+        // A busy page hears late that an arrow key has moved the caret: the next key would delete at the old place.
+        const caret = EDITING_KEY.test(event.key) && $createRangeSelectionFromDom(document.getSelection(), editor);
+        if (caret && !caret.is($getSelection())) $setSelection(caret);
+        return false;
+      },
+      COMMAND_PRIORITY_CRITICAL,
+    ),
     editor.registerCommand(COPY_COMMAND, (event) => copy(event, false), COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(CUT_COMMAND, (event) => copy(event, true), COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(

@@ -189,7 +189,8 @@ export async function checkDelegationSupport(
 }
 
 export function assertParentModelUnchanged(request: PromptRequest, resolved: ParentChoice | undefined): void {
-  if (!request.delegationPreferences) return;
+  // Without a choice the provider's default answers: no model has been replaced.
+  if (!request.delegationPreferences || !request.model) return;
   const isUnchanged = resolved && isSameModel(resolved.model, request.model) && resolved.variant === request.variant;
   if (!isUnchanged) throw new DelegationCheckError(translate("helpers.delegation.parentChanged"));
 }

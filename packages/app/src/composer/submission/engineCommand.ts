@@ -8,6 +8,7 @@ import {
   DelegationCheckError,
   delegationPreferencesForRequest,
   formatModelRef,
+  resolveSelectedModel,
 } from "../rules/models";
 import {
   announceComposerPrefs,
@@ -29,7 +30,8 @@ export async function runEngineCommand(core: ComposerCore, submission: Submissio
   const intent = intentForCommand(name);
   const parent = parentModelOf(prefs);
   const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
-  const { model, variant } = parent;
+  // Without a choice the provider's default answers.
+  const { model = resolveSelectedModel(undefined, core.instance()?.providers), variant } = parent;
   if (delegationPreferences && !model) throw new DelegationCheckError(chineseText("conversation.notice.parentModel"));
   if (delegationPreferences && model) {
     await checkDelegationSupport(runtime.api, { delegationPreferences, model, ...(variant && { variant }) });

@@ -1,3 +1,4 @@
+import { isCount } from "@ostrel/protocol/records";
 import type { WorkflowCommand, WorkflowRun, WorkflowUsage } from "@ostrel/protocol/workflow";
 import { ChevronRight, ListTree, TableOfContents } from "lucide-react";
 import { type ReactNode, type RefObject, useId } from "react";
@@ -136,7 +137,7 @@ interface RunFactsProps {
 
 function RunFacts({ run, stale, failure }: RunFactsProps) {
   const agents = listAgentNodes(run).length;
-  const { planVersion: plan, requirementsVersion: requirements, replans = 0 } = run;
+  const { planVersion: plan, requirementsVersion: requirements, replans } = run;
   const observedAt = workflowObservedAt(run);
   return (
     <div className="workflow-facts">
@@ -145,7 +146,7 @@ function RunFacts({ run, stale, failure }: RunFactsProps) {
       <span className="num">{translate("workflow.rowProgress", { ...workflowRunProgress(run) })}</span>
       <span>
         {translate("wb.workflow.versions", { plan, requirements })}
-        {replans > 0 && translate("wb.workflow.replans", { count: replans })}
+        {isCount(replans) && replans > 0 && translate("wb.workflow.replans", { count: replans })}
       </span>
       <WorkflowRecordedUsage usage={run.usage} />
       <WorkflowDeadlineCountdown deadline={run.deadline} status={run.status} testID="workflow-budget" />

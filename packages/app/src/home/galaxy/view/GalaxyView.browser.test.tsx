@@ -5,6 +5,7 @@ import { page, userEvent } from "vitest/browser";
 import "../../../ui/tokens.css";
 import "../../../ui/base.css";
 import { setLocale } from "../../../i18n/translate";
+import { watchKeys } from "../../../prompts/cardKeys";
 import { useProjectGroups } from "../../../state/projectGroupStore";
 import { recordProjectActivation } from "../../../state/projectUsage";
 import { loadSettings } from "../../../state/settings";
@@ -203,6 +204,8 @@ test("the panel of shared knowledge covers no planet, and leaves each in its pla
 });
 
 test("the view moves and zooms with the keys alone, and goes back to all", async () => {
+  // As in a window that has shown a conversation.
+  watchKeys();
   await show(PROJECTS);
   const world = () => find(".galaxy-world").style.cssText;
   const before = world();
