@@ -79,6 +79,7 @@ test("on macOS each view can move the window, and no control lies where a press 
 test("on Windows a side question keeps its buttons below those of the window, moved or enlarged", async () => {
   await imitate("win32");
   await sendPrompt(page, "help");
+  await page.getByTestId("msg-assistant").waitFor();
   await sendPrompt(page, "/btw Why?");
   const side = page.getByTestId("btw-window");
   const enlarge = side.getByRole("button").first();

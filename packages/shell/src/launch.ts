@@ -89,6 +89,9 @@ export function launch(file: string, args: readonly string[]): void {
   }
   // Some editors set it in their terminals; Electron would open no window.
   delete env["ELECTRON_RUN_AS_NODE"];
+  // Chromium and Electron look for an X server unless the session calls itself Wayland's, which one started from a
+  // console doesn't.
+  if (env["WAYLAND_DISPLAY"] && !env["DISPLAY"]) env["XDG_SESSION_TYPE"] = "wayland";
   const program = shell === "browser" ? process.execPath : (electron ?? "");
   const host = spawn(program, [...options, entry, ...args], { stdio: "inherit" });
   // The host ends in its own order; this process waits for it. A terminal sends its Ctrl+C to both. Windows also tells

@@ -24,6 +24,7 @@ export function productAboutHTML({ version, icon, isDark, diagnosticID }: Produc
 <html lang="zh-CN"><head><meta charset="utf-8"><title>关于 Orvane</title>${windowIcon(icon)}
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'">
 <style>${hostPageStyle(isDark ? "dark" : "light")}
+body::before{content:"";position:fixed;inset:0 0 auto;height:36px;-webkit-app-region:drag}
 main{display:flex;flex-direction:column;align-items:center;justify-content:center;gap:10px;height:100%;padding:28px 20px 16px;text-align:center}
 .support{color:var(--muted);font-size:12px}
 footer{color:var(--muted);font-size:12px}

@@ -34,6 +34,7 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
     headless: !display,
     testRun,
     root: process.getuid?.() === 0,
+    wayland: env["XDG_SESSION_TYPE"] === "wayland",
   };
 
   const scripts = pageScripts(dirname(entry));

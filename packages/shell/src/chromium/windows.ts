@@ -16,6 +16,8 @@ export interface Machine {
   /** A test drives the pages too */
   readonly testRun: boolean;
   readonly root: boolean;
+  /** The desktop places windows itself, and lets large ones reach beyond the screen with their title bars */
+  readonly wayland: boolean;
 }
 export interface WindowParts {
   machine: Machine;
@@ -223,6 +225,10 @@ export function createWindows(parts: WindowParts): DrivenWindows {
     async function takePlace(): Promise<void> {
       const area = await page.run("[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]");
       const [left = 0, top = 0, width = 0, height = 0] = String(area).split(",").map(Number);
+      // On Wayland the area includes the desktop's panel, and the height lacks the title bar.
+      const fits = options.width <= width && options.height + 3 * STEP <= height;
+      if (machine.wayland && !fits) return change({ windowState: "maximized" });
+      if (windows[0] === window) return;
       /** Start and length; small windows stand in the middle, the others a step further each, as long as they fit. */
       const along = (start: number, room: number, wanted: number) => {
         const length = Math.min(wanted, room - STEP);
@@ -313,7 +319,7 @@ export function createWindows(parts: WindowParts): DrivenWindows {
       }
       void session.ended.then(closed);
       page.attach(session, target);
-      if (!machine.headless && windows[0] !== window) void takePlace().catch(() => {}); // it is closing
+      if (!machine.headless && (machine.wayland || windows[0] !== window)) void takePlace().catch(() => {}); // it is closing
     }, neverCame);
     if (shown && ownFocus) queueMicrotask(() => page.alive && focus(page));
     return window;
@@ -337,10 +343,13 @@ export function createWindows(parts: WindowParts): DrivenWindows {
   };
 }
 
-/** Blank, in the window's colour; the token tells which window it is. */
+/**
+ * Blank, in the window's colour; the token tells which window it is. Wayland's desktops group windows by what stands
+ * before the question mark, and show it as the application's name.
+ */
 function blankPage({ title, background = "#f8f8f8" }: WindowOptions, token: string): string {
   const text = title.replace(/[&<]/g, (sign) => (sign === "&" ? "&amp;" : "&lt;"));
-  return `data:text/html,${encodeURIComponent(`<title>${text}</title><body style="background:${background.replace(/["&<]/g, "")}">`)}#${token}`;
+  return `data:text/html;Ostrel?,${encodeURIComponent(`<title>${text}</title><body style="background:${background.replace(/["&<]/g, "")}">`)}#${token}`;
 }
 
 /** A test run asks no service outside this machine, such as the weather's. */
