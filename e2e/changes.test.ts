@@ -190,6 +190,19 @@ test("the changes of the last turn make way for those of the next one", async ()
   await review.getByText("one", { exact: true }).waitFor();
 });
 
+test("what a subagent has changed can be read from its conversation", async () => {
+  const page = await openProject(user.project("tidewatch", { "a.txt": "a\n" }));
+  const write = { tool: "write", input: { filePath: "one.txt", content: "one" }, ask: false };
+  const steps = [{ task: [write], description: "Write" }, { wait: 600_000 }];
+  await running?.engine("POST", "/test/steps", { body: { steps } });
+  await sendPrompt(page, "Go");
+  await page.getByTestId("subagent-entry-open").click();
+  const subagent = page.getByTestId("subagent-panel");
+  await subagent.getByTestId("turn-activity-toggle").click();
+  await subagent.getByTestId("apply-patch-summary").click();
+  await page.getByTestId("changes-review").getByText("one", { exact: true }).waitFor();
+});
+
 test("the review beside a new conversation is still open after a look into another project", async () => {
   const page = await openProject(user.project("tidewatch", { "a.txt": "a\n" }));
   await sendPrompt(page, "read a.txt");

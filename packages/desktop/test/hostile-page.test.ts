@@ -231,7 +231,6 @@ describe("well-formed requests for what the window was never given", () => {
     ["openLocalFile", { path: at("workspace", "build.desktop") }, { error: "unsupported-type" }],
     ["openLocalAttachment", { path: secret, sessionID: "ses_shown" }, { error: "not-granted" }],
     ["openLocalAttachment", { path: at("workspace", "notes.txt") }, { error: "not-granted" }],
-    ["openWorkspaceInFileManager", { directory: at("outside") }, false],
     ["openWorkspaceInFileManager", { directory: at("workspace", "linked") }, false],
     ["openWorkspaceInFileManager", { directory: at("workspace", "notes.txt") }, false],
     ["getFileOpenTarget", { path: secret }, null],

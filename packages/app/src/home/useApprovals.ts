@@ -3,6 +3,7 @@ import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
 import { useRuntime } from "../runtime/provider/hooks";
 import type { EngineState } from "../runtime/store/engineStore";
+import { taskLifecycleLabelKey } from "../session/lifecycle/state";
 import type { SessionCatalog } from "../session/lifecycle/summaries";
 import { getSessionCatalogLoader } from "../session/lists/catalogue";
 import type { OverviewSnapshots } from "../session/lists/overviewPoller";
@@ -27,7 +28,15 @@ export function approvalsElsewhere(
   });
 }
 
-/** The requests for a permission in all projects, each once. */
+/** A question isn't approved, so it doesn't count. But while one waits, it would be false that nothing needs the user. */
+function waitingQuestion(recent: SessionCatalog["recent"]): HomeApprovals | null {
+  const asking = recent.find(({ lifecycle }) => lifecycle === "waiting-question");
+  if (!asking) return null;
+  const title = `${translate(taskLifecycleLabelKey(asking.lifecycle))} · ${listedTitle(asking)}`;
+  return { count: 0, title, dir: asking.directory, sessionID: asking.id };
+}
+
+/** The requests for a permission in all projects, each once; without any, a question that waits. */
 export function useApprovals(
   ofOpenProjects: HomeApprovals | null,
   overview: OverviewSnapshots,
@@ -40,7 +49,7 @@ export function useApprovals(
   return useMemo(() => {
     const others = approvalsElsewhere(runtime.store.get(), overview);
     const [first] = others;
-    if (!first) return ofOpenProjects;
+    if (!first) return ofOpenProjects ?? waitingQuestion(recent);
     const count = others.length + (ofOpenProjects?.count ?? 0);
     if (ofOpenProjects) return { ...ofOpenProjects, count };
     const { directory: dir } = first;

@@ -212,3 +212,47 @@ test("the end of a turn is told once, on the desktop and in the list", async () 
   expect(createNotificationCentre(runtime).getSnapshot().notifications).toEqual([]);
   for (const stop of stops) stop();
 });
+
+test("where the engine tells of its executions, the end of a subagent is no news for the desktop", async () => {
+  const told: string[] = [];
+  const notify = async ({ sessionID }: TaskCompletionInput) => told.push(sessionID);
+  testPage();
+  const { runtime, registry } = openTestWindow(engine);
+  await runtime.actions.hydrateInstance(directory);
+  const parent = await runtime.actions.createSession(directory);
+  const stop = startTaskCompletionNotices(runtime, { registry, isEnabled: () => true, notify });
+  const child = { ...parent, id: "ses_child", parentID: parent.id };
+  const finish = ({ id: sessionID, projectID }: typeof parent) => {
+    const ids = { protocolVersion: 1, sessionID, executionID: `exe_${sessionID}`, ownerEpoch: 1, step: 0 };
+    const running = { ...ids, source: "user", phase: "executing" };
+    const execution = {
+      ...running,
+      projectID,
+      directory,
+      inputID: "u",
+      created: 1,
+      updated: 1,
+      workRevision: 0,
+      work: [],
+    };
+    const result = { messageID: "a", parentID: "u", completed: 1, failed: false, finish: "stop" };
+    const end = { outcome: "succeeded", phase: "finished", completionID: `cmp_${ids.executionID}_a`, result };
+    const updates = [
+      {
+        execution: { ...execution, revision: 1, workComplete: false },
+        current: { ...running, sessionRevision: 1, status: { type: "busy" } },
+      },
+      { execution: { ...execution, ...end, revision: 2, workComplete: true } },
+    ];
+    return updates.map((update) => ({ emit: "session.execution.updated", properties: { sessionID, ...update } }));
+  };
+  const created = { emit: "session.created", properties: { sessionID: child.id, info: child } };
+  await engine.steps([created, ...finish(child), ...finish(parent)], parent.id);
+  await runtime.actions.sendPrompt(directory, parent.id, {
+    messageID: createMessageID(Date.now()),
+    parts: [{ type: "text", text: "go" }],
+  });
+  await expect.poll(() => told).toContain(parent.id);
+  expect(told).toEqual([parent.id]);
+  stop();
+});

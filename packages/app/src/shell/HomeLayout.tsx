@@ -3,6 +3,7 @@ import type { HomeApprovals } from "../home/HomeView";
 import { useRuntimeSelector } from "../runtime/provider/hooks";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
 import { findSession } from "../session/lists/metadataIndex";
+import { sessionRootOrSelf } from "../session/lists/sessionTree";
 import type { NotificationRecord } from "../session/notices/notificationRecords";
 import { notificationSummaryText } from "../session/notices/summaryText";
 import { listedTitle } from "../session/titles/autoTitle";
@@ -16,11 +17,15 @@ import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
 import { StartupPlaceholder, useHasStarted } from "./start/StartupOverlay";
 
-/** The requests for a permission; the conversation with the first of them names them. */
+/** The requests for a permission; the conversation with the first of them names them, also if a subagent asks in it. */
 function useApprovals(notifications: readonly NotificationRecord[]): HomeApprovals | null {
   const approvals = notifications.filter(({ kind }) => kind === "approval");
   const [first] = approvals;
-  const { directory: dir = "", sessionID = "" } = first ?? {};
+  const { directory: dir = "", sessionID: askingID = "" } = first ?? {};
+  const sessionID = useRuntimeSelector(
+    ({ instances }) => sessionRootOrSelf(instances[dir]?.sessions ?? [], askingID),
+    [dir, askingID],
+  );
   const name = useRuntimeSelector(
     ({ instances }) => {
       const session = findSession(instances[dir], sessionID);

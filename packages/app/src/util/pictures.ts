@@ -16,6 +16,8 @@ interface Picture {
   readonly address: string;
 }
 
+/** All that one prompt may hold, as files and as texts: one that is thrown out while it is on show costs a second. */
+const MAX_BYTES = 288 * 1024 * 1024;
 const MAX_PLAIN_CHARS = 1024;
 const MARK_CHARS = 96;
 
@@ -28,7 +30,7 @@ export function addressMark(url: string): string {
 
 const pictures = createLruCache<string, Picture>({
   entries: 200,
-  weight: 128 * 1024 * 1024,
+  weight: MAX_BYTES,
   weigh: ({ file, text }) => file.size + text.size,
   onEvict: ({ address }) => URL.revokeObjectURL(address),
 });

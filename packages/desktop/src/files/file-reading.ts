@@ -201,9 +201,13 @@ export function createFileReading(parts: FileReadingParts) {
 
     async openWorkspaceInFileManager(request: PageRequest, value: unknown): Promise<boolean> {
       try {
-        const folder = await resolveFolderToOpen(parseDirectory(asPlainRecord(value)?.["directory"]));
-        const workspace = await realPathOf(bindings.dirForEvent(request.sender));
-        if (folder === null || !workspace.ok || !isPathInside(workspace.path, folder)) return false;
+        const named = parseDirectory(asPlainRecord(value)?.["directory"]);
+        const folder = await resolveFolderToOpen(named);
+        if (folder === null) return false;
+        // The menu of every project asks for this, not only that of the one on show. But a link must not lead out of it.
+        const workspace = bindings.dirForEvent(request.sender);
+        const real = await realPathOf(workspace);
+        if (isPathInside(workspace, named) && !(real.ok && isPathInside(real.path, folder))) return false;
         return (await system.openPath(folder)) === "";
       } catch {
         return false; // no such folder, or nothing that opens it

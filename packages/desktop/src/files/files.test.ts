@@ -136,6 +136,11 @@ it("opens a folder whose name only looks like a program's, but no program", asyn
   expect(await rig.bridge.openLocalAttachment({ path: file })).toEqual({ error: "unsupported-type" });
 });
 
+it("shows the folder of any project, since the menu of each one offers it", async () => {
+  mkdirSync(at("project"), { recursive: true });
+  expect(await rig.bridge.openWorkspaceInFileManager({ directory: at("project") })).toBe(true);
+});
+
 it.each(["run.sh", "id_rsa"])("takes no link that calls itself a document and leads to %s", async (name) => {
   symlinkSync(write(name), at("report.pdf"));
   answers = [true];

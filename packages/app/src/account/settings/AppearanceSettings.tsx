@@ -45,6 +45,7 @@ export function AppearanceSettings({ records, writers }: SettingsSectionProps) {
     <>
       <h4 className="settings-group">{translate("settings.groupTheme")}</h4>
       <ThemeSwatches records={records} writers={writers} />
+      <p className="muted">{translate("settings.themeHint")}</p>
       <SelectRow
         id="settings-preferred-light-theme"
         label={translate("settings.preferredLightTheme")}

@@ -36,8 +36,7 @@ export function FileHunks({ path, hunks, additions, deletions, newLineCount }: F
         files={files}
         directory=""
         showFileHeader={false}
-        // The lines that were left out say where a change stands.
-        hunkHeader="hidden"
+        hunkHeader="compact"
         syntaxHighlight
         collapseUnchanged
       />

@@ -95,7 +95,7 @@ type TreeRow = {
   | { readonly node: ChangedDirectoryNode; readonly isOpen: boolean }
 );
 
-/** The rows that open folders show, in their order. A folder with a single entry shares the row of that entry. */
+/** The rows that open folders show, in their order. A folder that holds only another one shares its row. */
 function listRows(
   nodes: readonly ChangedFileTreeNode[],
   isOpenAt: (path: string) => boolean,
@@ -105,7 +105,7 @@ function listRows(
   for (const given of nodes) {
     let node = given;
     let label = node.name;
-    while (node.type === "directory" && node.children.length === 1 && node.children[0]) {
+    while (node.type === "directory" && node.children.length === 1 && node.children[0]?.type === "directory") {
       node = node.children[0];
       label += `/${node.name}`;
     }

@@ -270,6 +270,20 @@ test.each([
   expect(button("Select or deselect file b.ts")?.ariaPressed).toBe(String(isTicked));
 });
 
+test("an unticked file that is written all the time is read now and then", async () => {
+  world.engine.answer({ get: "/file/content", reply: () => ({ content }), delayMs: 10 });
+  render({ requests: [open("diff")] });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  for (let line = 0; line < 100; line += 1) {
+    content = `line ${line}`;
+    world.send("file.watcher.updated", { file: "b.ts" });
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+  const reads = world.engine.requests.filter(({ path }) => path.startsWith("/file/content"));
+  expect(reads.length).toBeLessThan(50);
+});
+
 test("a commit has what the agent has just edited, though git takes its time to tell", async () => {
   render({ requests: [open("diff")] });
   await press("Show files");

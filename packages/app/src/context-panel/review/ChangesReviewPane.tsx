@@ -30,7 +30,12 @@ interface ReviewState {
   readonly scope: "uncommitted" | "lastTurn" | "toolCall";
   readonly uncommitted: Revision;
   readonly lastTurn: Revision & { readonly turnID?: string; readonly isFollowed?: boolean };
-  readonly toolCall: { readonly revision: number; readonly request?: ToolCallRequest };
+  readonly toolCall: {
+    readonly revision: number;
+    readonly request?: ToolCallRequest;
+    /** The session on show at the time of the request: the call may be one of its subagents'. */
+    readonly askedIn?: string | undefined;
+  };
 }
 
 const INITIAL_REVIEW: ReviewState = {
@@ -45,7 +50,8 @@ const INITIAL_REVIEW: ReviewState = {
 /** Each request counts, also one for what is shown already: it leads back to the file. */
 function applyReviewRequest(state: ReviewState, request: OpenChangesRequest, latestTurn?: string): ReviewState {
   if (request.scope === "toolCall") {
-    return { ...state, scope: "toolCall", toolCall: { revision: state.toolCall.revision + 1, request } };
+    const revision = state.toolCall.revision + 1;
+    return { ...state, scope: "toolCall", toolCall: { revision, request, askedIn: state.sessionID } };
   }
   const { turnID, path } = request;
   const target = path === undefined ? {} : { path };
@@ -95,7 +101,7 @@ export function ChangesReviewPane(props: ChangesReviewPaneProps) {
         ) : scope === "toolCall" && toolCall.request ? (
           <ToolCallChangesView
             directory={directory}
-            sessionID={sessionID}
+            sessionID={toolCall.askedIn === sessionID ? toolCall.request.sessionID : sessionID}
             toolRequest={toolCall.request}
             requestRevision={toolCall.revision}
             fileBrowserVisible={fileBrowserVisible}

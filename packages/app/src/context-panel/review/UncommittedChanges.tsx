@@ -198,6 +198,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
                   <ChangedFileHeader
                     file={file}
                     active={file.path === review.activePath}
+                    unticked={!checked.has(file.path)}
                     onWorkspacePreview={reviewDirectory === directory ? onWorkspacePreview : undefined}
                   />
                 }

@@ -1,3 +1,4 @@
+import { abortableWait } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
@@ -13,6 +14,8 @@ import { getEngineFiles } from "../preview/engineFiles";
 
 const DRAFTS_KEY = "ostrel.commitDrafts.v1";
 const MAX_CONTENT_BYTES = 4 * 1024 * 1024;
+/** After an edit was followed, the file rests for so many times as long: a log is written all the time. */
+const PAUSE_PER_READ = 5;
 
 interface UntickedFile {
   /** Tells what it held when it was last listed. */
@@ -55,7 +58,8 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
     const now = await readText();
     const key = keyOf(repository, path);
     const known = readDrafts().unticked[key];
-    if (known?.content === now && known.isCommitted === !isListed) return;
+    // What has left the list with another text was put away or taken back.
+    if (known?.content === now ? known.isCommitted === !isListed : !isListed) return;
     // The list may be older than the text, and a stash may come and go meanwhile.
     const file = (await api.fileStatus(repository, true)).find((each) => each.path === path);
     if (isListed !== (file !== undefined) || now !== (await readText())) return;
@@ -68,7 +72,23 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
     keep("unticked", key, isAnew ? undefined : { content: now, isCommitted: !isListed });
   };
   /** What can't be read stays unticked until the user ticks it. */
-  const follow = (...file: Parameters<typeof followFile>) => void followFile(...file).catch(() => {});
+  const follow = (...file: Parameters<typeof followFile>) => followFile(...file).catch(() => {});
+  /** Files that are read or rest after an edit. True: there was another one meanwhile. */
+  const resting = new Map<string, boolean>();
+  const followEdit = async (repository: string, path: string): Promise<void> => {
+    const key = keyOf(repository, path);
+    if (resting.has(key)) {
+      resting.set(key, true);
+      return;
+    }
+    resting.set(key, false);
+    const startedAt = performance.now();
+    await follow(repository, path, true);
+    await abortableWait(PAUSE_PER_READ * (performance.now() - startedAt));
+    const isOutdated = resting.get(key);
+    resting.delete(key);
+    if (isOutdated) void followEdit(repository, path);
+  };
   const seenLists = new WeakSet<object>();
   const followFiles = () => {
     const unticked = Object.entries(drafts.getSnapshot().unticked).flatMap(([key, file]) => (file ? [key] : []));
@@ -85,10 +105,10 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
       for (const key of unticked) {
         if (!key.startsWith(owner)) continue;
         const path = key.slice(owner.length);
-        // A file may also change without changing the list.
-        if (!isNew && !fileEventTouchesPath(runtime, repository, path)) continue;
         const isListed = files.some((each) => each.path === path);
-        follow(repository, path, isListed);
+        if (isNew) void follow(repository, path, isListed);
+        // A file may also change without changing the list.
+        else if (fileEventTouchesPath(runtime, repository, path)) void followEdit(repository, path);
       }
     }
   };
@@ -96,7 +116,7 @@ const commitDrafts = perOwner((runtime: EngineRuntime) => {
   store.subscribe(followFiles);
   const setTicked = (repository: string, path: string, isTicked: boolean) => {
     keep("unticked", keyOf(repository, path), isTicked ? undefined : {});
-    if (!isTicked) follow(repository, path, true);
+    if (!isTicked) void follow(repository, path, true);
   };
   return { ...drafts, keep, setTicked };
 });

@@ -140,4 +140,6 @@ function show(image: HTMLImageElement, url: string): void {
 function fail(image: HTMLImageElement, reason: "invalid-source" | "load-failed"): void {
   image.setAttribute(STATE, "failed");
   image.setAttribute(ERROR, reason);
+  // Without a picture the browser shows what it is of.
+  image.removeAttribute("src");
 }

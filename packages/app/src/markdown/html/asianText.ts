@@ -1,5 +1,6 @@
 import type { Tokens } from "marked";
 import { once } from "../../util/once";
+import { ASIAN } from "../../util/text";
 import { KnownTagsTokenizer } from "./knownTags";
 
 /**
@@ -9,7 +10,6 @@ import { KnownTagsTokenizer } from "./knownTags";
  * between one of their letters and other punctuation as if a blank stood there.
  */
 
-const ASIAN = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Bopo}\u3001-\u303f\uff01-\uffef`;
 const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 
 /** Punctuation that no address holds, or words right behind the host's name. */

@@ -9,6 +9,8 @@ import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/laun
 import { collectTaskReminderMessages } from "../../thread/models/tasks/reminders";
 
 const PREVIEW_LENGTH = 200;
+/** Results that the engine hands to the agent. Some engines list them among the user's messages. */
+const DELIVERY = /^(?:<!-- )?orvane-(?:background-task-reminder|workflow-report):/;
 
 /** What the user has said, as one line of the timeline. */
 export interface TimelineEntry {
@@ -66,7 +68,8 @@ export function mergeTimelineEntries(
   const revert = messages.find(({ id }) => id === revertMessageID);
   const known = new Map(local.map((entry) => [entry.messageID, entry]));
   return items
-    .filter(({ id, time }) => {
+    .filter(({ id, time, preview }) => {
+      if (DELIVERY.test(preview)) return false;
       if (id === revertMessageID) return id !== retractedMessageID;
       return !revert || time.created <= revert.time.created;
     })

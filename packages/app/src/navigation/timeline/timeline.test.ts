@@ -76,8 +76,9 @@ test("the page's own words stand for what the engine lists, up to the point of a
   };
   const local = buildLocalTimelineEntries(history);
   expect(local.map(({ preview }) => preview)).toEqual(["g.csv", "Check the tides"]);
+  const result = item("msg_r", 2, "<!-- orvane-background-task-reminder:tool_1 --> background task tool_1 (Count)");
   const merged = mergeTimelineEntries(
-    [item("msg_3", 4), item("msg_2", 3), item("msg_1", 1, "cut"), item("msg_0", 0, "")],
+    [item("msg_3", 4), item("msg_2", 3), result, item("msg_1", 1, "cut"), item("msg_0", 0, "")],
     local,
     history,
   );

@@ -12,6 +12,7 @@ import { createFrameCoalescer } from "../../util/frames";
 import { perOwner } from "../../util/store";
 import { getSessionWorkSnapshot, subscribeSessionWork } from "../lifecycle/work";
 import { markSessionActivity } from "../lists/activity";
+import { findSession } from "../lists/metadataIndex";
 import { loadNotificationPreferences } from "../notices/preferences";
 import { type CompletionTarget, collectCompletionStates, lengthPrefixedPair } from "./completionStates";
 import { createExecutionCompletionNotifier } from "./executionNotices";
@@ -45,7 +46,10 @@ export function startTaskCompletionNotices(runtime: EngineRuntime, parts: TaskNo
       ledger: executions.ledger,
       state: runtime.store.get,
       preferences,
-      silent: ({ scope }) => workflowChildren().has(lengthPrefixedPair(scope.directory, scope.sessionID)),
+      // A subagent's end is no news: the conversation that it works for goes on.
+      silent: ({ scope: { directory, sessionID } }) =>
+        workflowChildren().has(lengthPrefixedPair(directory, sessionID)) ||
+        Boolean(findSession(runtime.store.get().instances[directory], sessionID)?.parentID),
       notify,
       onHandled: ({ scope }) => markSessionActivity(scope.directory, scope.sessionID),
     });

@@ -101,6 +101,12 @@ function isReplyTo(message: MessageInfo, promptID: string): boolean {
   return message.role === "assistant" && message.parentID === promptID && !isCompactionSummaryMessage(message);
 }
 
+/** The conversation was summed up, and nothing came after that. */
+export function endsWithSummary(instance: EngineInstance | undefined, session: RevertedSession | undefined): boolean {
+  const last = ((session && messagesThroughRevert(instance, session)) ?? []).at(-1);
+  return isCompactionSummaryMessage(last) && Number.isFinite(last?.time.completed);
+}
+
 /** The user stopped the latest turn, and nothing came after it. */
 export function isLatestTurnCancelled(instance: EngineInstance | undefined, sessionID: string): boolean {
   const status = instance?.statuses[sessionID]?.type;

@@ -104,6 +104,17 @@ test.each<[state: SessionLifecycleState, name: string, given: Case]>([
     { instance: { messages: { [SESSION]: [user("u1", 100), reply("a1", "u1", 110, { error: aborted })] } } },
   ],
   [
+    "done",
+    "a summary after the answer",
+    {
+      instance: {
+        messages: {
+          [SESSION]: [...turn.messages[SESSION], user("u2", 120), reply("a2", "u2", 130, { summary: true })],
+        },
+      },
+    },
+  ],
+  [
     "syncing",
     "an answer without an end",
     { instance: { messages: { [SESSION]: [user("u1", 100), reply("a1", "u1", 110, { time: { created: 110 } })] } } },

@@ -57,7 +57,11 @@ test("no secret of a tool call leaves the application", () => {
   });
   const clone = toolPart("bash", { title: "", input: { command: "git clone https://lin:hunter2@host.test/a" } });
   const page = toolPart("webfetch", { title: "https://host.test/?key=sk-hunter2hunter2" });
-  const document = exported(answer(call, clone, page));
+  const question = toolPart("question", {
+    input: { questions: [{ question: "Which key?", secret: true }] },
+    output: "Which key? hunter2",
+  });
+  const document = exported(answer(call, clone, page, question));
   expect(document).not.toContain("hunter2");
   expect(document).toContain("$ git clone https://[REDACTED]@host.test/a");
   expect(document).toContain("commit 0123456789abcdef0123456789abcdef01234567");

@@ -8,7 +8,7 @@ import {
   normalizePeerDeliveryStatus,
   parsePeerMessage,
 } from "./peerMessages";
-import { questionAnswerSummaryText } from "./questionAnswers";
+import { askedQuestions, questionAnswerSummaryText } from "./questionAnswers";
 import { splitReasoningText } from "./reasoningText";
 import { isVisibleTextPart, textField } from "./records";
 import { redactedHead, redactKnownSecrets } from "./redaction";
@@ -172,7 +172,9 @@ function toolBlock(part: ToolPart, options: ExportOptions): string {
   const label = clipLabel(part.tool || "tool");
   const status = clipLabel(textField(state, "status") ?? "");
   const result = [state["output"], metadata["output"], state["error"]].find((each) => typeof each === "string");
-  const output = stripAnsi(String(result ?? ""));
+  // An engine may write the password that it has asked for into the output.
+  const isSecret = askedQuestions(part).some((asked) => asked.isSecret);
+  const output = isSecret ? "" : stripAnsi(String(result ?? ""));
   const subtitle = toolSubtitle(state, input);
   const body =
     part.tool === "send_message"

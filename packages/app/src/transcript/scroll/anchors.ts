@@ -1,3 +1,4 @@
+import { listWaitingSections } from "../../markdown/sections/waitingSections";
 import type { ReadingPosition } from "../rows/base/geometry";
 import { SCROLL_EPSILON_PX } from "./position";
 import { findRowElement, listRowsOf, rowKeyOf, viewportAnchorOf } from "./rowElements";
@@ -60,6 +61,12 @@ export function followAnchor(
     drift: Math.abs(drift) < SCROLL_EPSILON_PX ? 0 : drift,
     anchor: [first.mark, ...others.map(({ mark }) => mark)],
   };
+}
+
+/** What the reader looks at has moved to another row, which isn't drawn yet. */
+export function isAnchorDue(container: HTMLElement, anchor: ScrollAnchor): boolean {
+  const rows = listRowsOf(container, anchor[0].messageID);
+  return rows.some((row) => listWaitingSections(row).length > 0) && !followAnchor(container, anchor);
 }
 
 function findMark(

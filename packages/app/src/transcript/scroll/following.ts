@@ -7,6 +7,7 @@ import {
   captureToggle,
   contentTopOf,
   followAnchor,
+  isAnchorDue,
   type RestoreTarget,
   type RowLookup,
   rowIndexForMessage,
@@ -18,6 +19,7 @@ import { createRowDrawing, type DrawnRows } from "./drawnRows";
 import {
   distanceToEnd,
   FOLLOW_THRESHOLD_PX,
+  isCutShort,
   isNearTop,
   readScrollPosition,
   SCROLL_EPSILON_PX,
@@ -182,6 +184,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   }
 
   function captureReader(): void {
+    if (container && anchor && isAnchorDue(container, anchor)) return;
     anchor = container && !isPinned() ? captureAnchor(container) : undefined;
   }
 
@@ -196,18 +199,13 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       setPinned(false);
       selecting = "holding";
     }
-    const wasCut = isCutShort(container);
+    const wasCut = isCutShort(container, lastTop);
     const followed = anchor && followAnchor(container, anchor);
     if (followed) {
       anchor = followed.anchor;
       scrollTo((wasCut ? lastTop : container.scrollTop) + followed.drift);
     } else captureReader();
     if (wasCut) lastTop = container.scrollTop;
-  }
-
-  /** When the conversation gets shorter, the browser moves the view to its end before anybody can correct that. */
-  function isCutShort({ scrollHeight, clientHeight }: HTMLElement): boolean {
-    return lastTop > scrollHeight - clientHeight + 1;
   }
 
   function followAfterSelection(): void {
@@ -346,7 +344,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       if (view.getSnapshot().readRowID !== undefined) evaluation.request();
       return;
     }
-    if (phase() === "reading" && isCutShort(container)) {
+    if (phase() === "reading" && isCutShort(container, lastTop)) {
       holdReader();
       return;
     }
@@ -390,6 +388,8 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (!container || !facts?.hydrated) return;
     place();
     if (step) return;
+    // Words that have moved to another row may only now be drawn there.
+    if (anchor) holdReader();
     noteReadSteps(container);
     const { first, last, hasVisibleMessage } = viewportAnchorOf(container);
     if (!first || !last) return;
@@ -521,6 +521,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
         stop();
         step = undefined;
         if (isVisible) hasUserScrolled = true;
+        anchor = undefined;
         captureReader();
         resolve(isVisible);
       };

@@ -24,6 +24,11 @@ export function distanceToEnd({ scrollTop, scrollHeight, clientHeight }: ScrollB
   return scrollHeight - scrollTop - clientHeight;
 }
 
+/** When the conversation gets shorter, the browser moves the view to its end before anybody can correct that. */
+export function isCutShort({ scrollHeight, clientHeight }: ScrollBox, lastTop: number): boolean {
+  return lastTop > scrollHeight - clientHeight + 1;
+}
+
 export function readScrollPosition(box: ScrollBox, programmaticTop: number | undefined): ScrollPosition {
   const isOwn = programmaticTop !== undefined && Math.abs(box.scrollTop - programmaticTop) <= PROGRAMMATIC_TOLERANCE_PX;
   return {

@@ -1,5 +1,5 @@
 import { isTextEntryElement } from "../../ui/shortcuts";
-import { distanceToEnd, readScrollPosition } from "./position";
+import { distanceToEnd, isCutShort, readScrollPosition } from "./position";
 
 /** What counts as the reader's own scrolling: the wheel, a finger, the scroll bar, and keys that scroll or move the focus. */
 
@@ -19,9 +19,9 @@ export function createScrollIntentReader() {
     fingerY = event instanceof PointerEvent ? event.clientY : fingerY + moved;
     if (event instanceof FocusEvent) {
       // The browser has already scrolled to what got the focus. Without a `relatedTarget` nothing had the focus before:
-      // a card took it by itself, and the reader stays where he is.
-      const isLedAway = event.relatedTarget !== null && readScrollPosition(container, lastTop).kind === "user";
-      return isLedAway ? "up" : undefined;
+      // a card took it by itself, and the reader stays where he is. So he does when the conversation has got shorter.
+      const hasScrolled = readScrollPosition(container, lastTop).kind === "user" && !isCutShort(container, lastTop);
+      return event.relatedTarget !== null && hasScrolled ? "up" : undefined;
     }
     if (event instanceof KeyboardEvent && !isScrollKey(event)) return undefined;
     const nested = event.target instanceof Element ? event.target.closest(NESTED_SELECTOR) : null;

@@ -10,6 +10,7 @@ test.each([
   ["xhttps://a.org", ["xhttps://a.org"]],
   ["https://me:secret@a.org", ["https://me:secret@a.org"]],
   ["看https://a.org，好", ["看", "<https://a.org>", "，好"]],
+  ["（https://a.org/x）和http://b.org/in页面", ["（", "<https://a.org/x>", "）和", "<http://b.org/in>", "页面"]],
   ["https://github.com/ada/tide.git", ["<ada/tide>"]],
   ["https://github.com/ada/tide?tab=1", ["<https://github.com/ada/tide?tab=1>"]],
   ["", [""]],

@@ -1,3 +1,5 @@
+import { ADDRESS_SIGN } from "../../util/text";
+
 /** The links in what a user has written. */
 export type UserTextSegment =
   | { readonly kind: "text"; readonly text: string }
@@ -5,8 +7,8 @@ export type UserTextSegment =
 
 const REPOSITORY_HOST = "github.com";
 const MAX_LINK_CHARS = 4096;
-const LINK_PATTERN = /https?:\/\/[^\s\u3000，。！？、；：<>"'“”‘’]+/gi;
-const TRAILING_PUNCTUATION = /[.,;:!?，。！？；：、]+$/;
+const LINK_PATTERN = new RegExp(`https?://${ADDRESS_SIGN}+`, "giu");
+const TRAILING_PUNCTUATION = /[.,;:!?]+$/;
 const BRACKETS = [
   ["(", ")"],
   ["[", "]"],

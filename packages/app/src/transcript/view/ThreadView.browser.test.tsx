@@ -537,6 +537,20 @@ test("a conversation that has become short is followed again", async () => {
   expect(distance(transcript)).toBeLessThan(1);
 });
 
+/** Where these words stand in the window; not a number while they can't be seen. */
+function topOfWords(transcript: HTMLElement, text: string): number {
+  const walker = document.createTreeWalker(transcript, NodeFilter.SHOW_TEXT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    if (node.textContent?.includes(text) && range.getBoundingClientRect().height > 0) {
+      range.setStart(node, node.textContent.indexOf(text));
+      return range.getBoundingClientRect().top;
+    }
+  }
+  return Number.NaN;
+}
+
 test("the words being read stay in place when the answer turns out to be work, and when the turn ends", async () => {
   const { entries, part, answer, question } = streaming();
   const view = await openThread({ entries, busy: true });
@@ -547,25 +561,14 @@ test("the words being read stay in place when the answer turns out to be work, a
   await userEvent.wheel(transcript, { delta: { y: -900 } });
   await frames(12);
 
-  const topOfWords = (text: string): number => {
-    const walker = document.createTreeWalker(transcript, NodeFilter.SHOW_TEXT);
-    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-      const range = document.createRange();
-      range.selectNodeContents(node);
-      if (node.textContent?.includes(text) && range.getBoundingClientRect().height > 0) {
-        range.setStart(node, node.textContent.indexOf(text));
-        return range.getBoundingClientRect().top;
-      }
-    }
-    return Number.NaN;
-  };
-  const read = lines.map((line) => line.slice(0, line.indexOf("*"))).find((line) => topOfWords(line) > 100) ?? "";
-  const before = topOfWords(read);
+  const read =
+    lines.map((line) => line.slice(0, line.indexOf("*"))).find((line) => topOfWords(transcript, line) > 100) ?? "";
+  const before = topOfWords(transcript, read);
   const shifts: number[] = [];
   const watch = async (count: number) => {
     for (let index = 0; index < count; index += 1) {
       await frame();
-      shifts.push(Math.abs(topOfWords(read) - before));
+      shifts.push(Math.abs(topOfWords(transcript, read) - before));
     }
   };
   const step = reply(question, [tool("read", { filePath: "README.md" })], { finish: "tool-calls" });
@@ -589,6 +592,26 @@ test("the words being read stay in place when the answer turns out to be work, a
   // The steps fold when the reader has left them.
   await userEvent.wheel(transcript, { delta: { y: -20_000 } });
   await expect.poll(() => folded()).not.toBeNull();
+});
+
+test("the words being read stay in place when a long answer ends that began with thoughts", async () => {
+  const { entries, part, answer } = streaming();
+  const { created } = answer.info.time;
+  answer.parts.unshift({ ...part, id: "prt_0", type: "reasoning", text: "Let me see.", time: { start: created } });
+  const view = await openThread({ entries, busy: true });
+  const { transcript } = view;
+  const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}: ${words(12, index)}.`);
+  view.stream(part, `\n\n${lines.join("\n\n")}`);
+  await expect.poll(() => transcript.textContent).toContain("Line 79");
+  await turnWheel(transcript, -900);
+  await frames(12);
+  const read = lines.find((line) => topOfWords(transcript, line) > 100) ?? "";
+  const before = topOfWords(transcript, read);
+  view.send("message.updated", { info: { ...answer.info, finish: "stop", time: { created, completed: created + 1 } } });
+  view.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
+  await expect.poll(() => rows(transcript).at(-1)?.matches(".thread-message-assistant")).toBe(true);
+  await frames(12);
+  expect(topOfWords(transcript, read)).toBeCloseTo(before, 0);
 });
 
 test("older pages come in until there is something to show", async () => {

@@ -1,4 +1,5 @@
 import type { MessagePart, TextPart } from "@ostrel/protocol/engine";
+import { ADDRESS_SIGN } from "../../../util/text";
 import { rememberForPart } from "./partMemory";
 
 /** A web page that an answer names. */
@@ -22,14 +23,13 @@ export function extractAnswerLinks(parts: Iterable<MessagePart>, limit = 6): Ans
 
 /**
  * An address. It doesn't run across the middle of a Markdown link, whose text is often an address too, nor out of the
- * cell of a table.
+ * cell of a table, nor out of code.
  */
-const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"'|])+/g;
+const ADDRESS = new RegExp(String.raw`https?://(?:(?!\]\(|[|\x60])${ADDRESS_SIGN})+`, "gu");
 
 const linksOfText = rememberForPart(({ text }: TextPart): readonly AnswerLink[] =>
   [...text.matchAll(ADDRESS)].flatMap(([run]) => {
-    // In running text an address ends where Chinese words or a code mark begin.
-    const url = trimMarks(run.split(/[`，。；：！？、\p{Script=Han}]/u, 1)[0] ?? "");
+    const url = trimMarks(run);
     return URL.canParse(url) ? { url, label: linkLabel(url) } : [];
   }),
 );
