@@ -7,7 +7,7 @@ import { newUser, openFirstProject, sendPrompt, type User } from "../e2e/applica
 import { openStaticPage } from "./bare-window";
 import { type BenchRow, median, row } from "./rows";
 
-const LAUNCHES = 9;
+const LAUNCHES = 25;
 const POLL_MS = 50;
 
 export async function run(): Promise<BenchRow[]> {

@@ -124,8 +124,7 @@ describe("what can be done with a conversation of two turns", { sequential: true
       { say: "Low tide.", cps: 0 },
     ]);
     await sendPrompt(page, "and then this");
-    await page.getByTestId("msg-user").filter({ hasText: "slowly" }).hover();
-    await page.getByTestId("revert-btn").last().click();
+    await page.locator(".user-row", { hasText: "slowly" }).getByTestId("revert-btn").click();
     // The engine refuses while it works; the page tries again until the turn is over.
     const refused = page.waitForResponse((response) => response.status() === 409);
     await page.getByTestId("revert-yes").click();
@@ -195,6 +194,9 @@ describe("what waits for an answer", { sequential: true }, () => {
       .getByRole("button", { name: /^拒绝(?!并)/ })
       .click();
     await cards().waitFor({ state: "detached" });
+    // Only now do the words go out: sent later, they would take the next test's steps.
+    await page.getByTestId("msg-user").filter({ hasText: "then stop" }).waitFor();
+    await page.getByTestId("composer-send").waitFor();
   });
 
   test("commands that follow each other are allowed key by key, until a letter falls beside them", async () => {

@@ -77,8 +77,8 @@ test("a first start leads to a project, and the next start brings all of it back
   await openProject(first.page, "harbor-map");
   await expect.poll(() => currentTab(first.page)).toBe(harbor);
   await first.page.locator(`[role="tab"][data-dir="${tidewatch}"]`).click();
-  await first.page.getByText("read README.md").first().waitFor();
-  expect(route(first.page)).toBe(conversation);
+  await expect.poll(() => route(first.page)).toBe(conversation);
+  await first.page.getByTestId("transcript").getByText("read README.md").first().waitFor();
   await first.page.getByRole("textbox").click();
   await first.page.keyboard.type("half a thought");
   await pasteScreenshot(first.page);

@@ -177,6 +177,9 @@ async function show(page: Page, { projects, conversation }: Scene): Promise<void
     window.dispatchEvent(new CustomEvent("ostrel:open-diff", { detail: { scope: "uncommitted" } })),
   );
   await page.getByTestId("commit-message").waitFor();
+  // Changes far below the shown part aren't read, and have no such text.
+  await page.locator(".diff-lines").first().waitFor();
+  await page.waitForFunction(() => !document.querySelector(".diff-state.diff-expected"));
 }
 
 const user = newUser();

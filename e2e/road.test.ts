@@ -222,7 +222,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   });
 
   test("stop ends a turn at once, and queued messages wait for the user", async () => {
-    await send("wait 60");
+    await send("wait 600");
     await page.getByTestId("composer-stop").waitFor();
     await send("read README.md");
     await page.getByTestId("queued-message-tray").filter({ hasText: "read README.md" }).waitFor();
@@ -234,7 +234,8 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     });
     expect(tookMs).toBeLessThan(5_000); // a fraction of the turn, also on a busy machine
     const conversation = new URL(page.url()).hash.split("/").at(-1) ?? "";
-    expect(await app.engine("GET", "/session/status", { directory: tidewatch })).not.toHaveProperty(conversation);
+    const readStatus = () => app.engine("GET", "/session/status", { directory: tidewatch });
+    await expect.poll(readStatus).not.toHaveProperty(conversation);
     const before = await page.getByTestId("msg-assistant").count();
     await page.getByTestId("queued-message-tray").getByRole("button", { name: "继续" }).click();
     await expect.poll(() => page.getByTestId("msg-assistant").count()).toBeGreaterThan(before);
@@ -246,7 +247,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await view.hover();
     await page.mouse.wheel(0, -600);
     const position = () => view.evaluate(readingPosition);
-    await expect.poll(position).not.toContain("wait 60");
+    await expect.poll(position).not.toContain("wait 600");
     const read = await position();
     // A conversation gets its name once it has been at rest for a moment.
     const named = page.getByTestId("session-item").filter({ hasText: "read README.md" }).last();

@@ -40,9 +40,9 @@ test("a goal reached in one window is marked in the other, and a move into a wor
   for (const page of [first, second]) await page.getByTestId("goal-completion-status").waitFor();
 
   const openMenu = async () => {
-    const trigger = second.getByTestId("composer-environment-trigger");
-    if (!(await trigger.isVisible())) await second.getByTestId("tb-toggle-output").click();
-    await trigger.click();
+    const output = second.getByTestId("tb-toggle-output");
+    if ((await output.getAttribute("aria-pressed")) === "false") await output.click();
+    await second.getByTestId("composer-environment-trigger").click();
   };
   await openMenu();
   await second.getByTestId("composer-environment-create").click();

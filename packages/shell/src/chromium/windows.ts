@@ -16,7 +16,7 @@ export interface Machine {
   /** A test drives the pages too */
   readonly testRun: boolean;
   readonly root: boolean;
-  /** The desktop places windows itself, and lets large ones reach beyond the screen with their title bars */
+  /** The desktop places the windows itself */
   readonly wayland: boolean;
 }
 export interface WindowParts {
@@ -62,6 +62,8 @@ export const TEST_PORT = "--remote-debugging-port=0";
 const APPLICATION_PERMISSIONS = ["clipboard-read", "clipboard-write", "local-network-access", "loopback-network"];
 /** Each window opens this much further right and down than the last one, so that all title bars can be seen. */
 const STEP = 32;
+/** What the desktop's panel and a window's title bar take of the screen's height; Wayland tells neither. */
+const WAYLAND_BARS = 64;
 
 export function createWindows(parts: WindowParts): DrivenWindows {
   const { machine } = parts;
@@ -223,12 +225,10 @@ export function createWindows(parts: WindowParts): DrivenWindows {
 
     /** A running browser opens each further window as large as the last one, and right on top of it. */
     async function takePlace(): Promise<void> {
+      // Wayland's desktops override what a window asks for before it has its first picture.
+      if (machine.wayland) await page.run("new Promise(requestAnimationFrame)");
       const area = await page.run("[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]");
       const [left = 0, top = 0, width = 0, height = 0] = String(area).split(",").map(Number);
-      // On Wayland the area includes the desktop's panel, and the height lacks the title bar.
-      const fits = options.width <= width && options.height + 3 * STEP <= height;
-      if (machine.wayland && !fits) return change({ windowState: "maximized" });
-      if (windows[0] === window) return;
       /** Start and length; small windows stand in the middle, the others a step further each, as long as they fit. */
       const along = (start: number, room: number, wanted: number) => {
         const length = Math.min(wanted, room - STEP);
@@ -239,7 +239,9 @@ export function createWindows(parts: WindowParts): DrivenWindows {
         ];
       };
       const [x = 0, w = 0] = along(left, width, options.width);
-      const [y = 0, h = 0] = along(top, height, options.height);
+      const [y = 0, h = 0] = along(top, height - (machine.wayland ? WAYLAND_BARS : 0), options.height);
+      // Made smaller, it would keep its place, and with it a title bar beyond the screen.
+      if (machine.wayland && (w < options.width || h < options.height)) return change({ windowState: "maximized" });
       change({ windowState: "normal" });
       change({ left: x, top: y, width: w, height: h });
     }
@@ -319,7 +321,12 @@ export function createWindows(parts: WindowParts): DrivenWindows {
       }
       void session.ended.then(closed);
       page.attach(session, target);
-      if (!machine.headless && (machine.wayland || windows[0] !== window)) void takePlace().catch(() => {}); // it is closing
+      if (!machine.headless && (machine.wayland || windows[0] !== window)) {
+        // The second time in the document that has replaced the blank one meanwhile.
+        takePlace()
+          .catch(takePlace)
+          .catch(() => {}); // it is closing
+      }
     }, neverCame);
     if (shown && ownFocus) queueMicrotask(() => page.alive && focus(page));
     return window;
