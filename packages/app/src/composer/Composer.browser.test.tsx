@@ -651,6 +651,16 @@ test("queued prompts wait until a stricter level is confirmed; why that failed s
   expect(isPaused()).toBe(false);
 });
 
+test("the run-mode menu leads to an explanation of its levels", async () => {
+  await open();
+  find("composer-run-mode-trigger")?.click();
+  await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
+  await userEvent.keyboard("{End}{Enter}");
+  await expect.poll(() => find("permission-mode-info-overlay")?.querySelectorAll("li").length).toBe(3);
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(() => find("permission-mode-info-overlay")).toBeNull();
+});
+
 test("trust mode is on only after the user has agreed and the engine has confirmed it", async () => {
   const { engine } = await open({}, [
     { post: "/session/*/trust-mode", status: 500, reply: {}, times: 1 },

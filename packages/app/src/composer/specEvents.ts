@@ -66,11 +66,7 @@ function hasChosenModel(core: ComposerCore): boolean {
   if (!providers || workObstacle(core.runtime, core.directory)) return false;
   // Without a choice the composer shows the default model, so that one is meant.
   if (model === undefined) return resolveAvailableModel(undefined, providers) !== undefined;
-  return (
-    parentModelOf({ model }).model !== undefined &&
-    resolveAvailableModel(model, providers) === model &&
-    validVariantOf(model, variant, providers) === variant
-  );
+  return resolveAvailableModel(model, providers) === model && validVariantOf(model, variant, providers) === variant;
 }
 
 function submit({ core, permission, intents }: SubmissionParts, action: SpecAction): SpecSubmitResult {
@@ -102,7 +98,7 @@ function submit({ core, permission, intents }: SubmissionParts, action: SpecActi
     return { status: "rejected", reason: "active-goal" };
   }
   const { prefs } = core.getSnapshot();
-  const { model, variant } = parentModelOf(prefs);
+  const { model, variant } = parentModelOf(core, prefs);
   const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, {
     model,
     variant,

@@ -19,6 +19,8 @@ const ONLY_FIELD = "input[type='password'],[data-current]:not(:has(.choices)) in
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
 /** What is typed while one opens is meant for it, not for what lies below. */
 const MODAL = "[aria-modal='true']";
+/** How long Enter doesn't send a begun prompt that gets the focus back: it may be meant for the answer just clicked. */
+const BEGUN_SETTLE_MS = 1_000;
 
 /**
  * What had the focus last; `document.body` after a click on nothing. "next card": a permission was answered, and the next
@@ -39,18 +41,15 @@ export const isFocusLost = (): boolean => holder === "lost" || (holder instanceo
 const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
 export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
 
-/**
- * Focuses the composer, or the question that covers it, unless something else has the focus. `settleMs`: how long
- * Enter sends no begun prompt.
- */
-export function focusComposer(settleMs?: number): void {
+/** Focuses the composer, or the question that covers it, unless something else has the focus. */
+export function focusComposer(): void {
   const composer = findComposer();
   if (!composer || !(isFocusFree() || document.activeElement?.closest("[inert]"))) return;
   const written = typedInto();
   // The field that the user is typing into has gone: the rest of a password must not land in the composer.
   if (written && !written.isConnected) return;
   const panel = findDockPanel();
-  if (!composer.closest("[inert]")) moveFocus(composer, hasWords(composer) ? settleMs : undefined);
+  if (!composer.closest("[inert]")) moveFocus(composer, hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
   // The user may write on without looking up, and the next key would answer the question.
   else if (hasWords(composer)) holder = "lost";
   else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();
@@ -85,13 +84,9 @@ export function useTurnEnd(isRunning: boolean): void {
   }, [isRunning]);
 }
 
-/** The keys of the galaxy's zoom: "0" after "+" isn't the rest of a word. */
-const isZoom = ({ key, target }: KeyboardEvent): boolean =>
-  /^[-+=0]$/.test(key) && target instanceof Element && target.matches("[data-testid='graph-canvas']");
-
 /** A character that no card takes. It begins a word in the field of the card that has the focus, else in the composer. */
 export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefined): void {
-  if (!/^\S$/u.test(event.key) || isZoom(event)) return;
+  if (!/^\S$/u.test(event.key)) return;
   // Digits and "?" are also shortcuts of the window. They only go into a composer that holds text already.
   const isOfWindow = /[\d?]/.test(event.key);
   const isInWords = typedInto() !== undefined;

@@ -376,6 +376,25 @@ test("a key that is meant for begun text answers neither the question that cover
   expect(composer()?.textContent).toBe("1. Red");
 });
 
+test("Enter right after an answer doesn't send the begun prompt that comes back, until the user writes on", async () => {
+  const { send } = await open([]);
+  await userEvent.click(composer() ?? document.body);
+  await userEvent.keyboard("Half a");
+  send("question.asked", question("que_1"));
+  await expect.poll(() => composer()?.closest("[inert]")).toBeTruthy();
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now());
+  onTestFinished(() => void vi.restoreAllMocks());
+  send("question.replied", { sessionID: SESSION, requestID: "que_1" });
+  await focusOn(composer());
+  clock.mockReturnValue(performance.now() + 900);
+  const onKey = vi.fn();
+  composer()?.addEventListener("keydown", onKey);
+  await userEvent.keyboard("{Enter}");
+  expect(onKey).not.toHaveBeenCalled();
+  await userEvent.keyboard(".{Enter}");
+  expect(onKey).toHaveBeenCalledTimes(2);
+});
+
 test("a letter begins a word: in the card's own field, else in the composer; the rest of a password goes nowhere", async () => {
   const name = { header: "Name", question: "Which name?", options: [] };
   const { send } = await open([

@@ -81,13 +81,14 @@ export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return true;
 }
 
-/** Leads to the row that shows this key, and doesn't press it: the letter may begin a word. */
-function focusShownKey(event: KeyboardEvent<HTMLElement>): boolean {
+/** Leads to the row that shows this key, else to none: it may belong to a word, which Enter then ends. */
+function followKey(event: KeyboardEvent<HTMLElement>): boolean {
   if (!/^\S$/u.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return false;
   noteTyping(document.body);
+  const menu = event.currentTarget;
   const key = keyCharacter(event).toUpperCase();
-  const item = enabledItems(event.currentTarget).find((each) => each.dataset.keys === key);
-  item?.focus();
+  const item = enabledItems(menu).find((each) => each.dataset.keys === key);
+  (item ?? menu).focus();
   return item !== undefined;
 }
 
@@ -115,8 +116,9 @@ export function Menu(props: MenuProps) {
   const handleKey = (event: KeyboardEvent<HTMLDivElement>): void => {
     onKeyDown?.(event);
     if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
-    if ((event.repeat || typedInto() === document.body) && (event.key === "Enter" || event.key === " ")) {
-      // The key that opened the menu is still held, or a blank stands between words: it chooses nothing.
+    const isChoice = event.key === "Enter" || event.key === " ";
+    if (isChoice && (event.repeat || typedInto())) {
+      // The key that opened the menu is still held, or a blank stands between words. Enter has ended them before.
       event.preventDefault();
     } else if (event.key === "Tab") {
       // The focus moves on from the trigger.
@@ -125,7 +127,7 @@ export function Menu(props: MenuProps) {
     } else if (
       moveMenuFocus(event.currentTarget, event.key) ||
       // If a text was being written when the menu opened, a letter belongs to the text, not to a row with that key.
-      (!hasWords(opener.current) && focusShownKey(event))
+      (!hasWords(opener.current) && followKey(event))
     ) {
       event.preventDefault();
     }

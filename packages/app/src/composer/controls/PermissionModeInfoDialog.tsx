@@ -1,9 +1,8 @@
 import { translate } from "../../i18n/translate";
 import { Dialog } from "../../ui/Dialog";
+import { PERMISSION_LEVELS } from "../../util/settingsCore";
 import "./PermissionDialogs.css";
 import { RUN_MODE_TEXTS } from "./runModeTexts";
-
-const LEVELS = ["manual", "auto", "trust"] as const;
 
 /** Explains the permission levels. */
 export function PermissionModeInfoDialog({ onClose }: { readonly onClose: () => void }) {
@@ -16,16 +15,15 @@ export function PermissionModeInfoDialog({ onClose }: { readonly onClose: () => 
       onClose={onClose}
     >
       <ul className="permission-levels">
-        {LEVELS.map((level) => {
+        {PERMISSION_LEVELS.map((level) => {
           const { icon: Icon, name, hint } = RUN_MODE_TEXTS[level];
           return (
             <li key={level}>
               <Icon className="i" />
-              <span>
-                <b>{translate(name)}</b>
-                <br />
-                {translate(level === "trust" ? "composer.permission.trustInfoHint" : hint)}
-              </span>
+              <div>
+                {translate(name)}
+                <p className="muted">{translate(level === "trust" ? "composer.permission.trustInfoHint" : hint)}</p>
+              </div>
             </li>
           );
         })}

@@ -137,7 +137,7 @@ test("while an input method composes, nothing replaces the text and the key stay
   expect(keys.every(Boolean)).toBe(true);
 });
 
-test("what waits for a Korean word comes between no two syllables", async () => {
+test("a Korean syllable is told at once, but what waits for the word comes between no two of them", async () => {
   await show();
   editor.focus();
   const compose = (syllable: string) =>
@@ -153,8 +153,13 @@ test("what waits for a Korean word comes between no two syllables", async () => 
   ] as const)
     field()?.dispatchEvent(new CompositionEvent(type, { data, bubbles: true }));
   await compose("녕");
+  // The composer draws what it was told while the next syllable is on its way.
+  await show({ value: "안", revision: 1 });
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect([isDone, editor.getSnapshot().composing]).toEqual([false, true]);
+  expect([changes, isDone, editor.getSnapshot().composing]).toEqual([["안"], false, true]);
+  await cdp().send("Input.insertText", { text: "녕" });
+  await expect.poll(() => isDone).toBe(true);
+  expect(text()).toBe("안녕");
 });
 
 test("dictated lines all arrive, wherever the caret is", async () => {

@@ -18,7 +18,7 @@ import { createTextEditor, type TextEditor, type TextEditorView } from "./textEd
 
 export interface ComposerEditorProps {
   readonly value: string;
-  /** A value that is older than what the field has seen is ignored. */
+  /** A value that the field has told itself, or an older one, is ignored. */
   readonly revision: number;
   readonly placeholder: string;
   /** Has no effect while the field holds text. */
@@ -136,7 +136,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
   }, []);
 
   useLayoutEffect(() => {
-    if (revision < seenRevision.current) return;
+    if (revision <= seenRevision.current) return;
     seenRevision.current = revision;
     const editor = editorRef.current;
     if (editor && editor.getSnapshot().text !== value) editor.setText(value);

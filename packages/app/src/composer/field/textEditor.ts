@@ -1,7 +1,6 @@
 import { createEmptyHistoryState, registerHistory } from "@lexical/history";
 import { registerPlainText } from "@lexical/plain-text";
 import {
-  $createRangeSelectionFromDom,
   $getSelection,
   $isRangeSelection,
   $setSelection,
@@ -33,8 +32,6 @@ import { ComposerLinkNode } from "./linkNode";
 import { detectComposerLinks } from "./links";
 
 const HISTORY_DELAY_MS = 300;
-/** Lexical carries these out itself; the last two begin copying and pasting. */
-const EDITING_KEY = /^(Backspace|Delete|Enter|Control|Meta)$/;
 
 export interface TextEditorView {
   readonly isSourceMode: boolean;
@@ -70,10 +67,11 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   });
   let isSourceMode = false;
   let isComposing = false;
-  let isDisposed = false;
+  /** Runs from the end of a composed word until nothing more is composed. */
+  let ending: ReturnType<typeof setTimeout> | undefined;
   let text = initialText;
   let hasLinks = detectComposerLinks(text).length > 0;
-  /** The text that the composer knows. While an input method composes, it isn't told of the letters on the way. */
+  /** The text that the composer knows. It isn't told of letters that an input method is still composing. */
   let told = initialText;
   let waiting: (() => void)[] = [];
 
@@ -137,7 +135,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     else act();
   };
   const tell = ({ text: next, selection } = getSnapshot()) => {
-    if (isComposing || next === told) return;
+    if ((isComposing && ending === undefined) || next === told) return;
     told = next;
     onChange(next, selection.end);
   };
@@ -184,46 +182,47 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
 
   /** The draft as it was when the input method began its word. */
   let begun = getSnapshot();
-  /** Takes the word that has just ended. */
-  let takeWord: (() => void) | undefined;
   const onCompositionStart = () => {
-    // In Korean the key that ends a syllable begins the next: what waits for the word's end must not come between them.
-    takeWord?.();
+    // In Korean the key that ends a syllable begins the next: what waits for the end must not come between them.
+    clearTimeout(ending);
+    ending = undefined;
     isComposing = true;
     begun = getSnapshot();
     onView();
   };
   const endComposition = () => {
+    clearTimeout(ending);
+    ending = undefined;
     isComposing = false;
     tell();
     const acts = waiting;
     waiting = [];
     for (const act of acts) act();
   };
+  const finishWord = () => {
+    endComposition();
+    syncTokens();
+    onView();
+  };
   const onCompositionEnd = ({ data }: CompositionEvent) => {
-    // Lexical takes the composed text with this event, but only one line of it.
-    const take = () => {
-      clearTimeout(timer);
-      removeEventListener("keydown", finish, true);
-      takeWord = undefined;
-      if (isDisposed || !isComposing || !data.includes("\n")) return;
+    if (data.includes("\n")) {
+      // Lexical has taken only one line.
       const { start, end } = begun.selection;
       update(() => {
         $writeContent(begun.text.slice(0, start) + data + begun.text.slice(end), false);
         $placeSelection(start + data.length, start + data.length);
       }, HISTORY_MERGE_TAG);
-    };
-    const finish = () => {
-      take();
-      if (isDisposed || !isComposing) return;
-      endComposition();
-      syncTokens();
-      onView();
-    };
-    takeWord = take;
-    const timer = setTimeout(finish);
-    // The next key may overtake the timer: Enter sends the word.
-    addEventListener("keydown", finish, true);
+    }
+    ending = setTimeout(finishWord);
+    tell();
+  };
+
+  /** Runs before anything else handles the key. */
+  const onKeyDown = () => {
+    // Enter right behind a composed word sends that word.
+    if (ending !== undefined) finishWord();
+    // A busy page hears late that the caret has moved: the key would delete at the old place.
+    if (isFocused()) document.dispatchEvent(new Event("selectionchange"));
   };
 
   /**
@@ -250,24 +249,16 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   );
   element.addEventListener("focus", onFocus);
   element.addEventListener("compositionstart", onCompositionStart);
-  element.addEventListener("compositionend", onCompositionEnd);
   for (const type of ["cut", "paste", "beforeinput"]) element.addEventListener(type, endWord);
   editor.setRootElement(element);
+  // Lexical takes the composed text with this event first.
+  element.addEventListener("compositionend", onCompositionEnd);
+  addEventListener("keydown", onKeyDown, true);
   const stops = [
     registerPlainText(editor),
     registerHistory(editor, createEmptyHistoryState(), HISTORY_DELAY_MS),
-    editor.registerCommand(
-      KEY_DOWN_COMMAND,
-      (event) => {
-        // Lexical leaves out the keys that the composer has handled.
-        if (event.defaultPrevented) return true;
-        // A busy page hears late that an arrow key has moved the caret: the next key would delete at the old place.
-        const caret = EDITING_KEY.test(event.key) && $createRangeSelectionFromDom(document.getSelection(), editor);
-        if (caret && !caret.is($getSelection())) $setSelection(caret);
-        return false;
-      },
-      COMMAND_PRIORITY_CRITICAL,
-    ),
+    // Lexical leaves out the keys that the composer has handled.
+    editor.registerCommand(KEY_DOWN_COMMAND, (event) => event.defaultPrevented, COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(COPY_COMMAND, (event) => copy(event, false), COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(CUT_COMMAND, (event) => copy(event, true), COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(
@@ -336,12 +327,12 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     },
     view: () => ({ isSourceMode, hasLinks, isComposing, isEmpty: text === "" }),
     dispose() {
-      if (isComposing) endComposition();
-      isDisposed = true;
+      endComposition();
       for (const stop of stops) stop();
       element.removeEventListener("focus", onFocus);
       element.removeEventListener("compositionstart", onCompositionStart);
       element.removeEventListener("compositionend", onCompositionEnd);
+      removeEventListener("keydown", onKeyDown, true);
       for (const type of ["cut", "paste", "beforeinput"]) element.removeEventListener(type, endWord);
       editor.setRootElement(null);
     },

@@ -83,9 +83,6 @@ describe("subagents that were set up for one model", () => {
     for (const other of [undefined, { ...request, variant: "high" }, { model: { providerID: "b", modelID: "a1" } }]) {
       expect(() => assertParentModelUnchanged(request, other)).toThrow(DelegationCheckError);
     }
-    // No model was chosen: the default one answers.
-    const { model, ...unchosen } = request;
-    expect(() => assertParentModelUnchanged(unchosen, { model })).not.toThrow();
   });
 
   test("need an engine that knows them", async () => {

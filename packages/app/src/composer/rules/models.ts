@@ -189,8 +189,7 @@ export async function checkDelegationSupport(
 }
 
 export function assertParentModelUnchanged(request: PromptRequest, resolved: ParentChoice | undefined): void {
-  // Without a choice the provider's default answers: no model has been replaced.
-  if (!request.delegationPreferences || !request.model) return;
+  if (!request.delegationPreferences) return;
   const isUnchanged = resolved && isSameModel(resolved.model, request.model) && resolved.variant === request.variant;
   if (!isUnchanged) throw new DelegationCheckError(translate("helpers.delegation.parentChanged"));
 }

@@ -1,3 +1,4 @@
+import type { DelegationPreferences } from "@ostrel/protocol/delegation";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -5,9 +6,10 @@ import { createThreadWorld, DIRECTORY, prompt, SESSION } from "../../../test/thr
 import { setLocale } from "../../i18n/translate";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { sendQueue } from "../../state/sendQueue";
+import { saveDelegationPreferences } from "../../state/settings";
 import { Composer } from "../Composer";
 
-test("a command doesn't overtake the prompts that wait, unless the user has stopped them", async () => {
+async function show() {
   setLocale("en");
   const model = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
   const { runtime, engine, wrap, dispose } = createThreadWorld({
@@ -16,6 +18,10 @@ test("a command doesn't overtake the prompts that wait, unless the user has stop
       { get: "/provider", reply: { connected: ["p"], default: { p: "m" }, all: [{ id: "p", models: { m: model } }] } },
       { get: "/session/*/auto-mode", reply: { active: false, optIn: true, trust: false, trustOptIn: false } },
       { get: "/command", reply: [{ name: "review" }] },
+      {
+        get: "/global/health",
+        reply: { healthy: true, version: "1", capabilities: { delegationPreferences: { schemaVersion: 1 } } },
+      },
       { post: "/session/*/command", reply: {} },
     ],
   });
@@ -37,6 +43,11 @@ test("a command doesn't overtake the prompts that wait, unless the user has stop
     engine.requests.flatMap(({ method, path, body }) => (method === "POST" && path.endsWith("/command") ? [body] : []));
 
   field?.focus();
+  return { find, field, commands };
+}
+
+test("a command doesn't overtake the prompts that wait, unless the user has stopped them", async () => {
+  const { find, field, commands } = await show();
   await userEvent.keyboard("Rename it{Enter}");
   await expect.poll(() => sendQueue.getSnapshot()).toHaveLength(1);
   await userEvent.keyboard("/review all of it{Enter}");
@@ -46,4 +57,19 @@ test("a command doesn't overtake the prompts that wait, unless the user has stop
   sendQueue.pauseSession(DIRECTORY, SESSION);
   await userEvent.keyboard(", please{Enter}");
   await expect.poll(commands).toMatchObject([{ command: "review", arguments: "all of it, please" }]);
+});
+
+test("settings for subagents go along with the default model where none was chosen", async () => {
+  const delegationPreferences: DelegationPreferences = {
+    version: 1,
+    task: { defaults: { reasoning: { mode: "fixed", variant: "high" } } },
+  };
+  saveDelegationPreferences(delegationPreferences);
+  onTestFinished(() => localStorage.clear());
+  const { commands } = await show();
+  await userEvent.keyboard("/review all of it{Enter}");
+  await expect.poll(commands).toMatchObject([{ model: "p/m", delegationPreferences }]);
+  await userEvent.keyboard("Rename it{Enter}");
+  const request = { model: { providerID: "p", modelID: "m" }, delegationPreferences };
+  await expect.poll(() => sendQueue.getSnapshot()).toMatchObject([{ request }]);
 });

@@ -8,7 +8,6 @@ import {
   DelegationCheckError,
   delegationPreferencesForRequest,
   formatModelRef,
-  resolveSelectedModel,
 } from "../rules/models";
 import {
   announceComposerPrefs,
@@ -28,10 +27,9 @@ export async function runEngineCommand(core: ComposerCore, submission: Submissio
   const { prefs, kind } = submission;
   const { name = "", argument = "" } = kind.engineCommand ?? {};
   const intent = intentForCommand(name);
-  const parent = parentModelOf(prefs);
+  const parent = parentModelOf(core, prefs);
   const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
-  // Without a choice the provider's default answers.
-  const { model = resolveSelectedModel(undefined, core.instance()?.providers), variant } = parent;
+  const { model, variant } = parent;
   if (delegationPreferences && !model) throw new DelegationCheckError(chineseText("conversation.notice.parentModel"));
   if (delegationPreferences && model) {
     await checkDelegationSupport(runtime.api, { delegationPreferences, model, ...(variant && { variant }) });

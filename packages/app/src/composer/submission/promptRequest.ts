@@ -33,7 +33,7 @@ export function buildPromptRequest(
     : agent === "spec"
       ? [createSpecInitialPart()]
       : [];
-  const parent = parentModelOf(prefs);
+  const parent = parentModelOf(core, prefs);
   const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
   const wanted: PromptRequest = {
     parts: [

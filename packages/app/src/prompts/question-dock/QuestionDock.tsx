@@ -91,9 +91,6 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   );
 }
 
-/** Who has clicked on an answer may press Enter as well: it must not send the half prompt that comes back. */
-const ANSWERED_SETTLE_MS = 1_000;
-
 /**
  * A question covers the composer only once nobody types, and then stays. It gets the focus that the composer had,
  * unless the composer holds text: the next key, meant for that text, would answer the question.
@@ -105,7 +102,7 @@ function useComposerCover(isWanted: boolean): boolean {
     if (!covers) return;
     renewCards();
     focusComposer();
-    return () => queueMicrotask(() => focusComposer(ANSWERED_SETTLE_MS));
+    return () => queueMicrotask(focusComposer);
   }, [covers]);
   return covers;
 }

@@ -13,6 +13,7 @@ import { type MessageDescriptor, translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
 import type { useProjectGroups } from "../../../state/projectGroupStore";
 import { useLatest, useStoreValue } from "../../../ui/hooks";
+import { endTyping } from "../../../ui/typing";
 import { watchMediaQuery } from "../../../util/visibility";
 import { clusterExtents } from "../engine/geometry";
 import { useGalaxyAppearance } from "../placement/appearance";
@@ -187,6 +188,8 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     if (event.key === "0") shown.showAll();
     else if (!camera.moveByKey(event.key)) return;
     event.preventDefault();
+    // "+" begins no word, which would keep a "0" that follows.
+    endTyping();
   };
 
   const callbacks = useStableCallbacks({
