@@ -74,6 +74,10 @@ test("what is ticked is committed, and nothing is thrown away without a question
   await page.getByText("没有改动").waitFor();
   expect(existsSync(path("draft.txt"))).toBe(false);
   expect(git(directory, "status", "--porcelain")).toBe("");
+
+  writeFileSync(path("b.ts"), "let b = 3;\n");
+  await openChanges(page);
+  await page.getByText("1 个文件未勾选：b.ts").waitFor();
 });
 
 const ODD_NAMES = [
@@ -176,6 +180,7 @@ test("the changes of the last turn make way for those of the next one", async ()
     await running?.engine("POST", "/test/steps", { body: { steps: [...steps, { say: `End of ${files}.` }] } });
     await sendPrompt(page, "Go");
     await page.getByText(`End of ${files}.`).waitFor();
+    await page.getByTestId("composer-send").waitFor();
   };
   const review = page.getByTestId("changes-review");
   await turn("one");

@@ -32,8 +32,6 @@ import { ScratchComposer, useScratch } from "./stage/ScratchComposer";
 import { useApprovals } from "./useApprovals";
 import { useGalaxyProjects } from "./useHomeProjects";
 
-export type { HomeApprovals };
-
 const NO_DIRECTORIES: readonly string[] = [];
 const PAGES_WITH_TIMES: readonly string[] = ["graph", "recent", "notif"];
 

@@ -3,40 +3,48 @@ import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
 import { useRuntime } from "../runtime/provider/hooks";
 import type { EngineState } from "../runtime/store/engineStore";
-import { taskLifecycleLabelKey } from "../session/lifecycle/state";
 import type { SessionCatalog } from "../session/lifecycle/summaries";
 import { getSessionCatalogLoader } from "../session/lists/catalogue";
 import type { OverviewSnapshots } from "../session/lists/overviewPoller";
 import { sessionRootOrSelf } from "../session/lists/sessionTree";
-import { listedTitle } from "../session/titles/autoTitle";
+import { collectNotificationSources } from "../session/notices/notificationRecords";
+import type { QuestionOwnershipResolver } from "../session/questions/resolver";
+import { listedTitle, noticeTitle } from "../session/titles/autoTitle";
+import { isQuestionOpen } from "../thread/models/questions";
 import type { HomeApprovals } from "./stage/ActivityStack";
 
 /**
- * The requests for a permission that the notification centre doesn't know. It has those in the store, where an event may
- * have put a single conversation of a project that isn't open here.
+ * What waits for the user in the open projects, whatever the notifications are set to. Of the first request it names the
+ * conversation at the top: the card of a subagent stands there, too.
  */
-export function approvalsElsewhere(
+export function approvalsHere(
+  state: EngineState,
+  questions?: Pick<QuestionOwnershipResolver, "owner" | "resolved">,
+): HomeApprovals | null {
+  const requests = collectNotificationSources(state, questions?.owner, questions?.resolved).filter(
+    ({ directory }) => state.instances[directory]?.hydration === "ready",
+  );
+  const [first] = requests;
+  if (!first) return null;
+  const { directory: dir } = first;
+  const instance = state.instances[dir];
+  const sessionID = sessionRootOrSelf(instance?.sessions ?? [], first.sessionID);
+  return { count: requests.length, title: noticeTitle(instance, sessionID), dir, sessionID };
+}
+
+/** What waits for the user in projects that aren't open. */
+export function requestsElsewhere(
   { instances }: EngineState,
   overview: OverviewSnapshots,
 ): readonly { readonly directory: string; readonly sessionID: string }[] {
-  return [...overview].flatMap(([directory, { permissions }]) => {
-    const instance = instances[directory];
-    if (instance?.hydration === "ready") return [];
-    return permissions
-      .filter(({ id, sessionID }) => !instance?.permissions[sessionID]?.some((known) => known.id === id))
-      .map(({ sessionID }) => ({ directory, sessionID }));
+  return [...overview].flatMap(([directory, { permissions, questions }]) => {
+    if (instances[directory]?.hydration === "ready") return [];
+    const open = questions.filter((question) => isQuestionOpen(question, undefined));
+    return [...permissions, ...open].map(({ sessionID }) => ({ directory, sessionID }));
   });
 }
 
-/** A question isn't approved, so it doesn't count. But while one waits, it would be false that nothing needs the user. */
-function waitingQuestion(recent: SessionCatalog["recent"]): HomeApprovals | null {
-  const asking = recent.find(({ lifecycle }) => lifecycle === "waiting-question");
-  if (!asking) return null;
-  const title = `${translate(taskLifecycleLabelKey(asking.lifecycle))} · ${listedTitle(asking)}`;
-  return { count: 0, title, dir: asking.directory, sessionID: asking.id };
-}
-
-/** The requests for a permission in all projects, each once; without any, a question that waits. */
+/** What waits for the user in all projects. */
 export function useApprovals(
   ofOpenProjects: HomeApprovals | null,
   overview: OverviewSnapshots,
@@ -47,9 +55,9 @@ export function useApprovals(
   // The store is read again with each new overview and when requests of open projects change. The words follow the
   // language.
   return useMemo(() => {
-    const others = approvalsElsewhere(runtime.store.get(), overview);
+    const others = requestsElsewhere(runtime.store.get(), overview);
     const [first] = others;
-    if (!first) return ofOpenProjects ?? waitingQuestion(recent);
+    if (!first) return ofOpenProjects;
     const count = others.length + (ofOpenProjects?.count ?? 0);
     if (ofOpenProjects) return { ...ofOpenProjects, count };
     const { directory: dir } = first;

@@ -572,7 +572,7 @@ test("pictures beside a document come through its loader, each once", async () =
     base64: "AAAA",
   }));
   show({
-    text: "![one](../img/a.png) [![two](../img/a.png)](b.md) ![three](b.png) ![four](../../../x.png)",
+    text: "![one](../img/a.png) [![two](../img/a.png)](b.md) ![Three tides of the harbour](b.png) ![four](../../../x.png)",
     workspaceDirectory: "/work",
     workspaceFilePath: "/work/docs/guide/readme.md",
     workspaceImageLoader: loadImage,
@@ -581,7 +581,8 @@ test("pictures beside a document come through its loader, each once", async () =
     [...host.querySelectorAll("img")].map((image) => image.getAttribute("data-ostrel-markdown-image-state"));
   await expect.poll(states).toEqual(["loaded", "loaded", "failed", "failed"]);
   expect(loadImage.mock.calls.map(([path]) => path)).toEqual(["/work/docs/img/a.png", "/work/docs/guide/b.png"]);
-  find('img[alt="three"]').click();
+  expect(find('img[alt="Three tides of the harbour"]').offsetWidth, "with its description").toBeGreaterThan(100);
+  find('img[alt="Three tides of the harbour"]').click();
   find('img[alt="one"]').click();
   await expect.element(page.getByRole("dialog", { name: "one" })).toBeInTheDocument();
 });

@@ -18,6 +18,9 @@ import { heightOfWaiting, rememberHeights, WAITING_CLASS } from "./sections/wait
 const HISTORY_CHUNK_CHARS = 2048;
 const SMALL_TEXT_CHARS = 4096;
 
+/** The keys of the texts on show that were seen growing. */
+const grownKeys = new Set<string>();
+
 export interface ProgressiveMarkdownProps extends MarkdownProps {
   readonly streaming: boolean;
   readonly inert: boolean;
@@ -62,11 +65,20 @@ function isTailAloneChanged(before: SectionsProps, next: SectionsProps): boolean
  * get shorter when they turn; a finished text keeps room for them.
  */
 const Sections = memo(function Sections(props: SectionsProps) {
-  const { text, streaming, preserveStructure, className, chunks, tail, openTail } = props;
+  const { text, textKey, streaming, preserveStructure, className, chunks, tail, openTail } = props;
   const container = useRef<HTMLDivElement>(null);
 
+  // At the end of a turn its answer moves to another row. Drawn bit by bit there, it would vanish while it is read.
+  const [isMoving] = useState(() => grownKeys.has(textKey));
+  const hasGrown = preserveStructure || isMoving;
+  useLayoutEffect(() => {
+    if (!hasGrown) return undefined;
+    grownKeys.add(textKey);
+    return () => void grownKeys.delete(textKey);
+  }, [textKey, hasGrown]);
+
   const isSmall = !streaming && text.length <= SMALL_TEXT_CHARS;
-  const rich = useRichSections(chunks, { isSmall, isLive: preserveStructure }, container);
+  const rich = useRichSections(chunks, { isSmall: isSmall || isMoving, isLive: preserveStructure }, container);
   const isPreparing = rich.size < chunks.length;
   const hasTail = streaming && !isPreparing;
 

@@ -213,7 +213,10 @@ test("the end of a turn is told once, on the desktop and in the list", async () 
   for (const stop of stops) stop();
 });
 
-test("where the engine tells of its executions, the end of a subagent is no news for the desktop", async () => {
+test.each([
+  ["in the list", true],
+  ["that the page doesn't know yet", false],
+])("where the engine tells of its executions, the end of a subagent %s is no news", async (_name, isListed) => {
   const told: string[] = [];
   const notify = async ({ sessionID }: TaskCompletionInput) => told.push(sessionID);
   testPage();
@@ -246,8 +249,9 @@ test("where the engine tells of its executions, the end of a subagent is no news
     ];
     return updates.map((update) => ({ emit: "session.execution.updated", properties: { sessionID, ...update } }));
   };
+  await engine.rules([{ route: `GET /session/${child.id}`, body: child }]);
   const created = { emit: "session.created", properties: { sessionID: child.id, info: child } };
-  await engine.steps([created, ...finish(child), ...finish(parent)], parent.id);
+  await engine.steps([...(isListed ? [created] : []), ...finish(child), ...finish(parent)], parent.id);
   await runtime.actions.sendPrompt(directory, parent.id, {
     messageID: createMessageID(Date.now()),
     parts: [{ type: "text", text: "go" }],

@@ -1,12 +1,9 @@
 import { Suspense, useCallback, useDeferredValue, useMemo } from "react";
-import type { HomeApprovals } from "../home/HomeView";
-import { useRuntimeSelector } from "../runtime/provider/hooks";
+import { approvalsHere } from "../home/useApprovals";
+import { useLocale } from "../i18n/useLocale";
+import { useRuntime, useStableRuntimeSelector } from "../runtime/provider/hooks";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
-import { findSession } from "../session/lists/metadataIndex";
-import { sessionRootOrSelf } from "../session/lists/sessionTree";
-import type { NotificationRecord } from "../session/notices/notificationRecords";
-import { notificationSummaryText } from "../session/notices/summaryText";
-import { listedTitle } from "../session/titles/autoTitle";
+import { getQuestionOwnershipResolver } from "../session/questions/ownedQuestions";
 import { homeProjectViewOf, loadSettings } from "../state/settings";
 import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
@@ -16,27 +13,6 @@ import { AccountRail } from "./rails/AccountRail";
 import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
 import { StartupPlaceholder, useHasStarted } from "./start/StartupOverlay";
-
-/** The requests for a permission; the conversation with the first of them names them, also if a subagent asks in it. */
-function useApprovals(notifications: readonly NotificationRecord[]): HomeApprovals | null {
-  const approvals = notifications.filter(({ kind }) => kind === "approval");
-  const [first] = approvals;
-  const { directory: dir = "", sessionID: askingID = "" } = first ?? {};
-  const sessionID = useRuntimeSelector(
-    ({ instances }) => sessionRootOrSelf(instances[dir]?.sessions ?? [], askingID),
-    [dir, askingID],
-  );
-  const name = useRuntimeSelector(
-    ({ instances }) => {
-      const session = findSession(instances[dir], sessionID);
-      return session && listedTitle(session);
-    },
-    [dir, sessionID],
-  );
-  const count = approvals.length;
-  const title = name || (first && notificationSummaryText(first));
-  return useMemo(() => (title === undefined ? null : { count, title, dir, sessionID }), [count, title, dir, sessionID]);
-}
 
 /** All projects: the home view with its navigation. */
 export function HomeLayout(props: LayoutProps & { readonly scratchRequest: number }) {
@@ -70,7 +46,8 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     (directory: string, sessionID: string) => void entries.selectRecent(directory, sessionID),
     [entries],
   );
-  const approvals = useApprovals(centre.notifications);
+  const resolver = getQuestionOwnershipResolver(useRuntime());
+  const approvals = useStableRuntimeSelector((state) => approvalsHere(state, resolver), [resolver, useLocale()]);
   // At the start the way back to the last conversation comes first: the projects take a while to arrange.
   const showsPage = useDeferredValue(true, useHasStarted());
   return (

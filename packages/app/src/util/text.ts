@@ -12,9 +12,6 @@ export function stripAnsi(text: string): string {
 /** Signs of Chinese, Japanese and Korean, which have no blanks between words, for a class of a pattern. */
 export const ASIAN = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Bopo}\u3001-\u303f\uff01-\uffef`;
 
-/** What an address holds in running text, which may go on right behind it. In copied addresses Asian signs are encoded. */
-export const ADDRESS_SIGN = String.raw`[^\s<>"'“”‘’…—${ASIAN}]`;
-
 const TAIL_CHARS = 10_000;
 const LINE_CHARS = 240;
 /** A shorter sentence, such as "Let me check.", tells little alone, and a new one begins as "L". */

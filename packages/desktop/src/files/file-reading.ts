@@ -204,10 +204,12 @@ export function createFileReading(parts: FileReadingParts) {
         const named = parseDirectory(asPlainRecord(value)?.["directory"]);
         const folder = await resolveFolderToOpen(named);
         if (folder === null) return false;
-        // The menu of every project asks for this, not only that of the one on show. But a link must not lead out of it.
+        // The menu of any project asks for its folder. Folders within the own one also come from the agent's text: there
+        // a link must not lead out of the project.
         const workspace = bindings.dirForEvent(request.sender);
         const real = await realPathOf(workspace);
-        if (isPathInside(workspace, named) && !(real.ok && isPathInside(real.path, folder))) return false;
+        const isWithin = (path: string) => isPathInside(workspace, path) || (real.ok && isPathInside(real.path, path));
+        if (isWithin(named) && !isWithin(folder)) return false;
         return (await system.openPath(folder)) === "";
       } catch {
         return false; // no such folder, or nothing that opens it

@@ -136,9 +136,21 @@ it("opens a folder whose name only looks like a program's, but no program", asyn
   expect(await rig.bridge.openLocalAttachment({ path: file })).toEqual({ error: "unsupported-type" });
 });
 
-it("shows the folder of any project, since the menu of each one offers it", async () => {
-  mkdirSync(at("project"), { recursive: true });
-  expect(await rig.bridge.openWorkspaceInFileManager({ directory: at("project") })).toBe(true);
+it("shows the folder of any project, and follows no link out of the window's own", async () => {
+  mkdirSync(at("潮汐 观察", "src"), { recursive: true });
+  mkdirSync(at("outside"));
+  symlinkSync(at("潮汐 观察"), at("tides"));
+  symlinkSync(at("outside"), at("潮汐 观察", "linked"));
+  const shown = (...names: string[]) => rig.bridge.openWorkspaceInFileManager({ directory: at(...names) });
+  expect([await shown("潮汐 观察"), await shown("tides")]).toEqual([true, true]);
+  await rig.bridge.setDirectory(at("tides"));
+  for (const project of ["tides", "潮汐 观察"]) {
+    expect([await shown(project), await shown(project, "src"), await shown(project, "linked")]).toEqual([
+      true,
+      true,
+      false,
+    ]);
+  }
 });
 
 it.each(["run.sh", "id_rsa"])("takes no link that calls itself a document and leads to %s", async (name) => {

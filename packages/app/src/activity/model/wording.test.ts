@@ -78,6 +78,8 @@ test("a turn without words gets a sentence", () => {
   expect(summarizeTurnActions(viewsOf(...actions))).toBe("Completed: Check a, build b, compare c, among 4 operations.");
   const failed = call("bash", { status: "error", error: "no", title: "Builds b" });
   expect(summarizeTurnActions(viewsOf(failed))).toContain("Encountered an error: Build b");
+  const asking = ["question", "plan_exit"].map((tool) => call(tool, { status: "running", title: "Colour" }));
+  expect(summarizeTurnActions(viewsOf(...asking))).toBeUndefined();
 });
 
 test.each([

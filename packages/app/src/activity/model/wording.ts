@@ -321,8 +321,8 @@ export function summarizeTurnActions(views: readonly ThreadPartItem[]): string |
   if (hasWords) return undefined;
   const actions = views.flatMap(callsOfView).flatMap(({ tool, part, view, status }): TurnAction[] => {
     const shown = resolveToolStatus(part, status);
-    // A question has a row that says all of it.
-    if (!shown || tool === "question") return [];
+    // Questions and plans wait for the user, and have a row that says so.
+    if (!shown || tool === "question" || tool === "plan_exit") return [];
     const interruption = describeToolInterruption(part)?.label;
     return [
       { action: describeToolAction(tool, part, view), status: shown, isBrowser: isBrowserTool(tool), interruption },

@@ -128,11 +128,18 @@ function DiffFileBody({ file, hunkHeader, syntax, collapseUnchanged }: DiffFileB
     <>
       {hunks.map((hunk, index) => {
         const gap = gaps?.before[index];
+        // A short header shares the row of the lines that were left out.
+        const isInGap = gap !== undefined && hunkHeader === "compact";
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: two hunks may begin at the same line
           <Fragment key={`${index}:${hunk.oldStart}:${hunk.newStart}`}>
-            {gap && <DiffContextGap gap={gap} />}
-            <DiffHunkRows hunk={hunk} hunkHeader={hunkHeader} language={diffFileLanguage(file.file)} syntax={syntax} />
+            {gap && <DiffContextGap gap={gap} nearLine={isInGap ? hunk.newStart : undefined} />}
+            <DiffHunkRows
+              hunk={hunk}
+              hunkHeader={isInGap ? "hidden" : hunkHeader}
+              language={diffFileLanguage(file.file)}
+              syntax={syntax}
+            />
           </Fragment>
         );
       })}
@@ -211,7 +218,13 @@ function DiffLine({ row, hunkHeader = "raw", tokens }: DiffLineProps) {
   );
 }
 
-function DiffContextGap({ gap: { count, start, end } }: { readonly gap: DiffGap }) {
+interface DiffContextGapProps {
+  readonly gap: DiffGap;
+  /** Where the change below begins. */
+  readonly nearLine?: number | undefined;
+}
+
+function DiffContextGap({ gap: { count, start, end }, nearLine }: DiffContextGapProps) {
   const label = `${count} unmodified ${count === 1 ? "line" : "lines"}`;
   return (
     <div
@@ -224,7 +237,12 @@ function DiffContextGap({ gap: { count, start, end } }: { readonly gap: DiffGap 
       data-gap-start={start}
       data-gap-end={end}
     >
-      <span className="diff-context-gap-label">{label}</span>
+      <span className="diff-context-gap-words">
+        <span className="diff-context-gap-label">{label}</span>
+        {nearLine !== undefined && (
+          <span className="diff-hunk is-compact">{translate("conversation.tool.nearLine", { n: nearLine })}</span>
+        )}
+      </span>
     </div>
   );
 }

@@ -83,9 +83,9 @@ export function unchangedLineGaps(
 
 export function compactHunkLabel(header: string): string {
   const start = /@@\s+-\d+(?:,\d+)?\s+\+(\d+)(?:,\d+)?\s+@@/.exec(header)?.[1];
-  return start === undefined
-    ? translate("conversation.tool.hunk")
-    : translate("conversation.tool.nearLine", { n: start });
+  if (start === undefined) return translate("conversation.tool.hunk");
+  // A deleted file's new side begins at 0.
+  return translate("conversation.tool.nearLine", { n: Math.max(1, Number(start)) });
 }
 
 // Colours

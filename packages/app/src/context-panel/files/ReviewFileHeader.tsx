@@ -1,6 +1,6 @@
 import { SquareArrowOutUpRight } from "lucide-react";
 import type { ReactNode } from "react";
-import { inLanguage, translate } from "../../i18n/translate";
+import { translate } from "../../i18n/translate";
 import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { ChangeCounts } from "../../ui/ChangeCounts";
@@ -52,12 +52,10 @@ export function ReviewStatusBadge({ status, compact }: { readonly status?: strin
 export interface ChangedFileHeaderProps {
   readonly file: FileChangeEntry;
   readonly active: boolean;
-  /** The next commit leaves it out. The list with the ticks may be closed. */
-  readonly unticked?: boolean;
   readonly onWorkspacePreview?: ((path: string) => void) | undefined;
 }
 
-export function ChangedFileHeader({ file, active, unticked = false, onWorkspacePreview }: ChangedFileHeaderProps) {
+export function ChangedFileHeader({ file, active, onWorkspacePreview }: ChangedFileHeaderProps) {
   const { path, status, additions, deletions, countsUnavailable } = file;
   return (
     <ReviewFileHeader
@@ -65,7 +63,6 @@ export function ChangedFileHeader({ file, active, unticked = false, onWorkspaceP
       testID={active ? "review-active-file" : "review-diff-file-header"}
       trailing={
         <>
-          {unticked && <small className="muted">{inLanguage("未勾选", "Not ticked")}</small>}
           <ReviewStatusBadge status={status} compact />
           <ChangeCounts additions={additions} deletions={deletions} unavailable={countsUnavailable} />
           {onWorkspacePreview && (

@@ -15,7 +15,6 @@ let root: Root;
 let status: FileStatusEntry[];
 /** What the engine says about a file's changes. */
 let added: string;
-let content: string;
 let attempt: PreviewAttempt;
 
 const entry = (path: string, fields: Partial<FileStatusEntry> = {}): FileStatusEntry => ({
@@ -32,7 +31,6 @@ beforeEach(() => {
   setLocale("en");
   status = [entry("a.ts"), entry("b.ts"), entry("c.ts")];
   added = "first";
-  content = "text";
   openWindow();
 });
 
@@ -54,7 +52,7 @@ function openWindow(): void {
     answers: [
       { get: "/file/status", reply: () => status },
       { get: "/file/diff", reply: diff },
-      { get: "/file/content", reply: () => ({ content }) },
+      { get: "/file/content", reply: { content: "text" } },
       {
         get: "/file",
         reply: Array.from({ length: 600 }, (_, at) => fileEntry(at === 0 ? "a.ts" : `file${at + 100}.ts`)),
@@ -222,66 +220,29 @@ test("what is unticked in one window is unticked in all", async () => {
   await expect.poll(ticks).toEqual(["true", "true", "false"]);
 });
 
-test.each([
-  { name: "committed elsewhere gets its tick back with the next change", gone: "text", back: "more", isTicked: true },
-  {
-    name: "edited once more and committed elsewhere gets its tick back, too",
-    edited: "later",
-    gone: "later",
-    back: "more",
-    isTicked: true,
-  },
-  { name: "put away, as by a stash, stays unticked", gone: "older", back: "more", isTicked: false },
-  { name: "committed stays unticked when the commit is undone", gone: "text", back: "text", isTicked: false },
-  {
-    name: "new stays unticked when git ignored it for a while",
-    isNew: true,
-    gone: "text",
-    back: "more",
-    isTicked: false,
-  },
-])("an unticked file that was $name", async ({ isNew, edited, gone, back, isTicked }) => {
-  /** Until the page has asked the engine all that it wants to know. */
-  const settle = () =>
-    expect
-      .poll(async () => {
-        const { length } = world.engine.requests;
-        await new Promise((resolve) => setTimeout(resolve, 100));
-        return world.engine.requests.length - length;
-      })
-      .toBe(0);
-  const listed = entry("b.ts", isNew ? { status: "added" } : {});
+test("an unticked file stays so when it has left the list and changes anew, and the commit says what it leaves out", async () => {
   render({ requests: [open("diff")] });
-  await tell([entry("a.ts"), listed]);
   await press("Show files");
   await press("Select or deselect file b.ts");
-  await settle();
-  if (edited) {
-    content = edited;
-    world.send("file.watcher.updated", { file: "b.ts" });
-    await settle();
-  }
-  content = gone;
+  await press("Hide files");
+  const note = () => find('[data-testid="unticked-files"]');
+  await expect.poll(() => note()?.textContent).toBe("1 not ticked: b.ts");
+  // Committed in a terminal, taken back or stashed.
   await tell([entry("a.ts")]);
-  await settle();
-  content = back;
-  await tell([entry("a.ts"), listed]);
-  await settle();
-  expect(button("Select or deselect file b.ts")?.ariaPressed).toBe(String(isTicked));
-});
+  await expect.poll(note).toBeNull();
+  await tell([entry("a.ts"), entry("b.ts", { added: 7 }), entry("lib/c.ts")]);
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
+  expect(note()?.textContent).toBe("1 not ticked: b.ts");
 
-test("an unticked file that is written all the time is read now and then", async () => {
-  world.engine.answer({ get: "/file/content", reply: () => ({ content }), delayMs: 10 });
-  render({ requests: [open("diff")] });
-  await press("Show files");
-  await press("Select or deselect file b.ts");
-  for (let line = 0; line < 100; line += 1) {
-    content = `line ${line}`;
-    world.send("file.watcher.updated", { file: "b.ts" });
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
-  const reads = world.engine.requests.filter(({ path }) => path.startsWith("/file/content"));
-  expect(reads.length).toBeLessThan(50);
+  note()?.click();
+  const row = () => find('[role="menuitemcheckbox"]');
+  await expect.poll(() => row()?.textContent).toBe("b.ts");
+  row()?.click();
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(3)");
+  // A slip can be taken back as long as the menu is open.
+  expect(row()?.ariaChecked).toBe("true");
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(note).toBeNull();
 });
 
 test("a commit has what the agent has just edited, though git takes its time to tell", async () => {
@@ -352,7 +313,6 @@ test("discarding asks first, about the files that are listed, and takes all of t
   await expect
     .poll(() => sent("/experimental/git/discard").map(({ body }) => body))
     .toEqual([{ paths: ["a.ts", "b.ts"] }]);
-  await expect.poll(() => button("Select or deselect file b.ts")?.ariaPressed).toBe("true");
 });
 
 test("a diff is read again when its file is edited, though its counts stay the same", async () => {

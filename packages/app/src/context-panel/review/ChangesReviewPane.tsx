@@ -30,12 +30,7 @@ interface ReviewState {
   readonly scope: "uncommitted" | "lastTurn" | "toolCall";
   readonly uncommitted: Revision;
   readonly lastTurn: Revision & { readonly turnID?: string; readonly isFollowed?: boolean };
-  readonly toolCall: {
-    readonly revision: number;
-    readonly request?: ToolCallRequest;
-    /** The session on show at the time of the request: the call may be one of its subagents'. */
-    readonly askedIn?: string | undefined;
-  };
+  readonly toolCall: { readonly revision: number; readonly request?: ToolCallRequest };
 }
 
 const INITIAL_REVIEW: ReviewState = {
@@ -50,8 +45,7 @@ const INITIAL_REVIEW: ReviewState = {
 /** Each request counts, also one for what is shown already: it leads back to the file. */
 function applyReviewRequest(state: ReviewState, request: OpenChangesRequest, latestTurn?: string): ReviewState {
   if (request.scope === "toolCall") {
-    const revision = state.toolCall.revision + 1;
-    return { ...state, scope: "toolCall", toolCall: { revision, request, askedIn: state.sessionID } };
+    return { ...state, scope: "toolCall", toolCall: { revision: state.toolCall.revision + 1, request } };
   }
   const { turnID, path } = request;
   const target = path === undefined ? {} : { path };
@@ -101,7 +95,7 @@ export function ChangesReviewPane(props: ChangesReviewPaneProps) {
         ) : scope === "toolCall" && toolCall.request ? (
           <ToolCallChangesView
             directory={directory}
-            sessionID={toolCall.askedIn === sessionID ? toolCall.request.sessionID : sessionID}
+            sessionID={sessionID}
             toolRequest={toolCall.request}
             requestRevision={toolCall.revision}
             fileBrowserVisible={fileBrowserVisible}

@@ -29,12 +29,11 @@ export function ToolCallChangesView(props: ToolCallChangesViewProps) {
     ({ instances }) =>
       findToolCallDiff({
         directory,
-        currentSessionID: sessionID,
         request: toolRequest,
         messages: instances[directory]?.messages[toolRequest.sessionID] ?? [],
         partsByMessageID: instances[directory]?.parts ?? {},
       }),
-    [directory, sessionID, toolRequest],
+    [directory, toolRequest],
   );
   const files = useMemo(() => toolCallFiles(record), [record]);
   const { path: requestedPath } = toolRequest;

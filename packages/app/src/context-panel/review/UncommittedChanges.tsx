@@ -21,6 +21,7 @@ import { ReviewWorkspace } from "../files/ReviewWorkspace";
 import { useCommitMessage, useCommitSelection } from "./commitDraft";
 import { DiscardControl } from "./DiscardControl";
 import { ReviewScopeToolbar } from "./ReviewScopeToolbar";
+import { UntickedFiles } from "./UntickedFiles";
 import { useReviewFiles } from "./useReviewFiles";
 import "./ChangesReview.css";
 
@@ -129,9 +130,6 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         reviewDirectory,
         files.map(({ path }) => path),
       );
-      // Whatever gets these names next is new.
-      const ticked = new Set(tickedOf(files));
-      for (const { path } of files) if (!ticked.has(path)) toggle(path);
       return undefined;
     };
     if (!busy) void run("discard", discardAll);
@@ -198,7 +196,6 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
                   <ChangedFileHeader
                     file={file}
                     active={file.path === review.activePath}
-                    unticked={!checked.has(file.path)}
                     onWorkspacePreview={reviewDirectory === directory ? onWorkspacePreview : undefined}
                   />
                 }
@@ -239,6 +236,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
           </span>
         </Button>
       </form>
+      <UntickedFiles files={files} checked={checked} onToggle={toggle} />
       {noticeLine}
     </>
   );

@@ -74,17 +74,15 @@ export type ToolCallRequest = Extract<OpenChangesRequest, { readonly scope: "too
 
 export interface ToolCallSearch {
   readonly directory: string;
-  readonly currentSessionID: string | undefined;
   readonly request: ToolCallRequest;
   readonly messages: readonly MessageInfo[];
   readonly partsByMessageID: PartsByMessage;
 }
 
-/** The recorded changes of the call that is asked for, if the shown conversation holds it where the request says. */
+/** The recorded changes of the call that is asked for, if its conversation holds it where the request says. */
 export function findToolCallDiff(search: ToolCallSearch): ToolCallDiff | undefined {
-  const { directory, currentSessionID, request, messages, partsByMessageID } = search;
+  const { directory, request, messages, partsByMessageID } = search;
   const { sessionID, turnID, toolPartID } = request;
-  if (currentSessionID !== sessionID) return undefined;
   for (const message of messages) {
     const part = partsOf(partsByMessageID, message.id).find(({ id }) => id === toolPartID);
     if (!part) continue;

@@ -24,7 +24,7 @@ interface ApprovalsProps {
 
 function ApprovalsWidget({ approvals, onOpenApprovals }: ApprovalsProps) {
   const count = approvals?.count ?? 0;
-  const canOpen = approvals !== null && onOpenApprovals !== undefined;
+  const canOpen = count > 0 && onOpenApprovals !== undefined;
   const Tag = canOpen ? "button" : "div";
   return (
     <Tag

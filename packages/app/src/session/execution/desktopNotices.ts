@@ -10,6 +10,7 @@ import { isWorkflowBackgroundTask } from "../../thread/models/tasks/taskRecord";
 import { getDesktopBridge } from "../../util/bridge";
 import { createFrameCoalescer } from "../../util/frames";
 import { perOwner } from "../../util/store";
+import { fetchSessionIfPresent } from "../actions/capabilityClient";
 import { getSessionWorkSnapshot, subscribeSessionWork } from "../lifecycle/work";
 import { markSessionActivity } from "../lists/activity";
 import { findSession } from "../lists/metadataIndex";
@@ -40,16 +41,23 @@ export function startTaskCompletionNotices(runtime: EngineRuntime, parts: TaskNo
   const preferences = () => ({ enabled: isEnabled(), taskCompletion: loadNotificationPreferences().taskCompletion });
   const areNoticesWanted = () => preferences().enabled && preferences().taskCompletion !== "never";
 
+  /** A subagent's end is no news: the conversation that it works for goes on. */
+  async function isSubagent({ directory, sessionID }: CompletionTarget): Promise<boolean> {
+    // After a start, the end may be known before the list of sessions.
+    const session =
+      findSession(runtime.store.get().instances[directory], sessionID) ??
+      (await fetchSessionIfPresent(runtime.transport, directory, sessionID));
+    return Boolean(session?.parentID);
+  }
+
   const notifier =
     executions &&
     createExecutionCompletionNotifier({
       ledger: executions.ledger,
       state: runtime.store.get,
       preferences,
-      // A subagent's end is no news: the conversation that it works for goes on.
-      silent: ({ scope: { directory, sessionID } }) =>
-        workflowChildren().has(lengthPrefixedPair(directory, sessionID)) ||
-        Boolean(findSession(runtime.store.get().instances[directory], sessionID)?.parentID),
+      silent: ({ scope }) =>
+        workflowChildren().has(lengthPrefixedPair(scope.directory, scope.sessionID)) || isSubagent(scope),
       notify,
       onHandled: ({ scope }) => markSessionActivity(scope.directory, scope.sessionID),
     });

@@ -14,7 +14,7 @@ export interface ExecutionNotifierOptions {
   readonly state: () => EngineState;
   readonly preferences: () => CompletionPreferences;
   /** True for a completion that isn't reported by itself, such as that of a workflow's step. */
-  readonly silent?: (candidate: ExecutionCandidate) => boolean;
+  readonly silent?: (candidate: ExecutionCandidate) => boolean | Promise<boolean>;
   readonly notify?: ((request: TaskCompletionInput) => Promise<unknown>) | undefined;
   readonly onHandled?: (candidate: ExecutionCandidate) => void;
 }
@@ -34,22 +34,23 @@ export function createExecutionCompletionNotifier(options: ExecutionNotifierOpti
   const inFlight = new Set<string>();
   let isDisposed = false;
 
-  const isQuiet = (candidate: ExecutionCandidate) =>
-    candidate.scope.sessionID.startsWith("ses_workflow_") || (options.silent?.(candidate) ?? false);
-  const isWanted = (candidate: ExecutionCandidate) => {
+  const isQuiet = async (candidate: ExecutionCandidate) =>
+    candidate.scope.sessionID.startsWith("ses_workflow_") || ((await options.silent?.(candidate)) ?? false);
+  const areNoticesWanted = () => {
     const { enabled, taskCompletion } = options.preferences();
-    return enabled && taskCompletion !== "never" && !isQuiet(candidate);
+    return enabled && taskCompletion !== "never";
   };
 
   async function handle(seen: ExecutionCandidate): Promise<void> {
-    const completionID = notify && isWanted(seen) ? await executionCompletionId(seen) : undefined;
+    const isNews = notify !== undefined && areNoticesWanted() && !(await isQuiet(seen));
+    const completionID = isNews ? await executionCompletionId(seen) : undefined;
     const candidate = ledger.candidate(seen.key);
     if (isDisposed || !candidate) return;
     const { directory, sessionID } = candidate.scope;
     const finalReply = extractExecutionFinalReply(state(), candidate);
     if (!ledger.handledCandidate(candidate.key)) return;
     options.onHandled?.(candidate);
-    if (completionID === undefined || !isWanted(candidate)) return;
+    if (completionID === undefined || !areNoticesWanted()) return;
     await notify?.({
       completionID,
       directory,

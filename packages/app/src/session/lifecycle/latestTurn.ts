@@ -1,6 +1,12 @@
 import type { MessageInfo, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
 import type { EngineInstance } from "../../runtime/store/engineStore";
-import { isCompactionSummaryMessage, isStoppedReply, partsOf, saysSomething } from "../../thread/models/records";
+import {
+  isCompactionRequestMessage,
+  isCompactionSummaryMessage,
+  isStoppedReply,
+  partsOf,
+  saysSomething,
+} from "../../thread/models/records";
 import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
 import { findSession } from "../lists/metadataIndex";
 
@@ -86,38 +92,39 @@ export function lastUserInputTime(
   return created !== undefined && Number.isFinite(created) && created >= 0 ? created : undefined;
 }
 
+/**
+ * The last reply to the latest prompt. Asking for a summary is no prompt and a summary no reply: a conversation that was
+ * summed up stands where it stood before. Of a long turn only the end may be loaded, without its prompt.
+ */
+function latestReply(
+  instance: EngineInstance | undefined,
+  session: RevertedSession | undefined,
+): MessageInfo | undefined {
+  const messages = (session && messagesThroughRevert(instance, session)) ?? [];
+  const parts = instance?.parts ?? {};
+  const prompt = messages.findLast((message) => message.role === "user" && !isCompactionRequestMessage(message, parts));
+  return messages.findLast(
+    (message) =>
+      message.role === "assistant" &&
+      !isCompactionSummaryMessage(message) &&
+      (!prompt || message.parentID === prompt.id),
+  );
+}
+
 /** The finished answer with which the latest turn ended. */
 export function finalReplyOfLatestTurn(
   instance: EngineInstance | undefined,
   session: RevertedSession | undefined,
 ): MessageInfo | undefined {
-  const messages = (session && messagesThroughRevert(instance, session)) ?? [];
-  const prompt = messages.findLast(({ role }) => role === "user");
-  const reply = prompt && messages.findLast((message) => isReplyTo(message, prompt.id));
+  const reply = latestReply(instance, session);
   return reply && !reply.error && reply.finish === "stop" && Number.isFinite(reply.time.completed) ? reply : undefined;
-}
-
-function isReplyTo(message: MessageInfo, promptID: string): boolean {
-  return message.role === "assistant" && message.parentID === promptID && !isCompactionSummaryMessage(message);
-}
-
-/** The conversation was summed up, and nothing came after that. */
-export function endsWithSummary(instance: EngineInstance | undefined, session: RevertedSession | undefined): boolean {
-  const last = ((session && messagesThroughRevert(instance, session)) ?? []).at(-1);
-  return isCompactionSummaryMessage(last) && Number.isFinite(last?.time.completed);
 }
 
 /** The user stopped the latest turn, and nothing came after it. */
 export function isLatestTurnCancelled(instance: EngineInstance | undefined, sessionID: string): boolean {
   const status = instance?.statuses[sessionID]?.type;
   const isIdle = status === "idle" || (status === undefined && instance?.hydration === "ready");
-  if (!instance || !isIdle) return false;
-  const messages = messagesThroughRevert(instance, findSession(instance, sessionID) ?? { id: sessionID }) ?? [];
-  const prompt = messages.findLast(({ role }) => role === "user");
-  const reply = messages.findLast((message) =>
-    prompt ? isReplyTo(message, prompt.id) : message.role === "assistant" && !isCompactionSummaryMessage(message),
-  );
-  return isStoppedReply(reply);
+  return isIdle && isStoppedReply(latestReply(instance, findSession(instance, sessionID) ?? { id: sessionID }));
 }
 
 /** The latest user message only brings results of a workflow. */

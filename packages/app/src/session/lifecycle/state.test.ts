@@ -1,4 +1,4 @@
-import type { QuestionRecord } from "@ostrel/protocol/engine";
+import type { MessageInfo, MessagePart, QuestionRecord } from "@ostrel/protocol/engine";
 import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
 import { UNSUPPORTED_WORKSPACE_ACTIVITY } from "../../../test/idleWorkflows";
@@ -62,6 +62,13 @@ function contextOf({ instance, session, work }: Case) {
   return { instance: made, session: made.sessions[0], directory: DIRECTORY, ...NO_SESSION_WORK, ...work };
 }
 
+/** A prompt, this answer and a summary of both. */
+function summedUp(answer: MessageInfo, summary: Partial<MessageInfo> = {}): Case {
+  const request: MessagePart = { id: "prt_c", sessionID: SESSION, messageID: "u2", type: "compaction", auto: false };
+  const messages = [user("u1", 100), answer, user("u2", 120), reply("a2", "u2", 130, { summary: true, ...summary })];
+  return { instance: { messages: { [SESSION]: messages }, parts: { ...turn.parts, u2: [request] } } };
+}
+
 test.each<[state: SessionLifecycleState, name: string, given: Case]>([
   ["done", "a finished answer", {}],
   ["new", "nothing yet", { instance: { messages: {} } }],
@@ -103,17 +110,12 @@ test.each<[state: SessionLifecycleState, name: string, given: Case]>([
     "the user's stop",
     { instance: { messages: { [SESSION]: [user("u1", 100), reply("a1", "u1", 110, { error: aborted })] } } },
   ],
-  [
-    "done",
-    "a summary after the answer",
-    {
-      instance: {
-        messages: {
-          [SESSION]: [...turn.messages[SESSION], user("u2", 120), reply("a2", "u2", 130, { summary: true })],
-        },
-      },
-    },
-  ],
+  ["done", "a summary after the answer", summedUp(reply("a1", "u1", 110))],
+  ["cancelled", "a summary after the user's stop", summedUp(reply("a1", "u1", 110, { error: aborted }))],
+  ["syncing", "a summary in the middle of a turn", summedUp(reply("a1", "u1", 110, { finish: "tool-calls" }))],
+  ["done", "a summary that was stopped", summedUp(reply("a1", "u1", 110), { error: aborted })],
+  ["error", "a summary that has failed", summedUp(reply("a1", "u1", 110), { error: failure("x") })],
+  ["done", "the end of a long turn", { instance: { messages: { [SESSION]: [reply("a9", "u1", 110)] } } }],
   [
     "syncing",
     "an answer without an end",

@@ -12,7 +12,7 @@ import { childSessionsOf } from "../lists/metadataIndex";
 import { isAtWork } from "../lists/overviewEvents";
 import { currentFailureID } from "../turns/currentFailure";
 import { buildTurnOwnership } from "../turns/messageTurns";
-import { endsWithSummary, finalReplyOfLatestTurn, isHistoryUnknown, isLatestTurnCancelled } from "./latestTurn";
+import { finalReplyOfLatestTurn, isHistoryUnknown, isLatestTurnCancelled } from "./latestTurn";
 import { isActiveRun, type SessionWorkflowState } from "./workflowState";
 import { partitionSessionWork, type SessionContext, type SessionWorkPartition } from "./workPartition";
 
@@ -70,8 +70,8 @@ export interface LifecycleInputs {
   readonly nonblockingQuestionCount?: number;
   readonly queueCount?: number;
   readonly messageCount?: number;
-  /** The last prompt waits for no answer: the user has taken that back, or it was for a summary, which is there. */
-  readonly needsNoAnswer?: boolean;
+  /** The conversation ends at a prompt whose answer the user has taken back. */
+  readonly reverted?: boolean;
   readonly status?: string | undefined;
   readonly goalStatus?: string | undefined;
   readonly workflow?: SessionWorkflowState | undefined;
@@ -107,7 +107,7 @@ export function decideSessionLifecycle(inputs: LifecycleInputs): SessionLifecycl
     [background === "cancelled", "cancelled"],
     [background === "unknown" || background === "interrupted" || (workflow === "unknown" && hasMessages), "syncing"],
     [completionConfirmed && !inputs.incompleteWork, "done"],
-    [inputs.needsNoAnswer, "done"],
+    [inputs.reverted, "done"],
     [completionConfirmed === false && hasMessages, "syncing"],
   ];
   return rules.find(([holds]) => holds)?.[1] ?? "new";
@@ -228,7 +228,7 @@ function deriveLiveState(context: SessionContext): DerivedSessionState {
     background: BACKGROUND_ORDER.find((each) => [...background.values()].includes(each)),
     goalStatus,
     messageCount,
-    needsNoAnswer: getRevertMessageID(session) !== undefined || endsWithSummary(instance, session),
+    reverted: getRevertMessageID(session) !== undefined,
     queueCount,
     paused: isPaused(context),
     queueFailed,

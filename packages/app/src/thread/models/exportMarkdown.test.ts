@@ -57,12 +57,13 @@ test("no secret of a tool call leaves the application", () => {
   });
   const clone = toolPart("bash", { title: "", input: { command: "git clone https://lin:hunter2@host.test/a" } });
   const page = toolPart("webfetch", { title: "https://host.test/?key=sk-hunter2hunter2" });
-  const question = toolPart("question", {
-    input: { questions: [{ question: "Which key?", secret: true }] },
-    output: "Which key? hunter2",
-  });
+  const questions = [{ question: "Which user?" }, { question: "Which key?", secret: true }];
+  const told = "lin, hunter2";
+  const state = { title: told, output: told, error: told, metadata: { output: told, answers: [["lin"], ["hunter2"]] } };
+  const question = toolPart("question", { ...state, input: { questions } });
   const document = exported(answer(call, clone, page, question));
   expect(document).not.toContain("hunter2");
+  expect(document).toContain("<pre>Which user? lin\nWhich key? [REDACTED]</pre>");
   expect(document).toContain("$ git clone https://[REDACTED]@host.test/a");
   expect(document).toContain("commit 0123456789abcdef0123456789abcdef01234567");
 });

@@ -165,16 +165,23 @@ function preformatted(text: string, { maxOutputChars }: ExportOptions): string[]
   return text === "" ? [] : ["", `<pre>${htmlEscape(clipOutput(text, maxOutputChars))}</pre>`];
 }
 
+/** An engine may write a password that it has asked for anywhere: such a call keeps its questions and other answers. */
+function exportedState(part: ToolPart): PlainRecord {
+  const state = asPlainRecord(part.state) ?? {};
+  const asked = askedQuestions(part);
+  if (!asked.some(({ isSecret }) => isSecret)) return state;
+  const lines = asked.map(({ question = "", answers = [] }) => `${question} ${answers.join(", ")}`);
+  return { status: state["status"], output: lines.join("\n") };
+}
+
 function toolBlock(part: ToolPart, options: ExportOptions): string {
-  const state: PlainRecord = asPlainRecord(part.state) ?? {};
+  const state = exportedState(part);
   const input = asPlainRecord(state["input"]) ?? {};
   const metadata = asPlainRecord(state["metadata"]) ?? {};
   const label = clipLabel(part.tool || "tool");
   const status = clipLabel(textField(state, "status") ?? "");
   const result = [state["output"], metadata["output"], state["error"]].find((each) => typeof each === "string");
-  // An engine may write the password that it has asked for into the output.
-  const isSecret = askedQuestions(part).some((asked) => asked.isSecret);
-  const output = isSecret ? "" : stripAnsi(String(result ?? ""));
+  const output = stripAnsi(String(result ?? ""));
   const subtitle = toolSubtitle(state, input);
   const body =
     part.tool === "send_message"

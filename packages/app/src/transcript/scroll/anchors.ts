@@ -1,7 +1,6 @@
-import { listWaitingSections } from "../../markdown/sections/waitingSections";
 import type { ReadingPosition } from "../rows/base/geometry";
 import { SCROLL_EPSILON_PX } from "./position";
-import { findRowElement, listRowsOf, rowKeyOf, viewportAnchorOf } from "./rowElements";
+import { findLiveRow, findRowElement, listRowsOf, rowKeyOf, viewportAnchorOf } from "./rowElements";
 import { findWordsBelow, topOfWords, type Words } from "./wordsInView";
 
 export function contentTopOf(container: HTMLElement, element: Element): number {
@@ -24,14 +23,17 @@ interface Mark {
 export type ScrollAnchor = readonly [Mark, ...Mark[]];
 
 export function captureAnchor(container: HTMLElement): ScrollAnchor | undefined {
-  const { top: edge } = container.getBoundingClientRect();
+  const { top: edge, bottom } = container.getBoundingClientRect();
   const toContent = container.scrollTop - edge;
   const { topmost, anchor } = viewportAnchorOf(container);
   const marks: Mark[] = [];
-  // A row that begins above the view may change there: only its words in sight tell where the reader is.
-  const found = topmost && topmost.top < edge ? findWordsBelow(topmost.row, edge) : undefined;
-  if (topmost && found) {
-    const { row } = topmost;
+  // A row that begins above the view may change there: only its words in sight tell where the reader is. Between a
+  // prompt and its running answer a line may come at the end: then the answer stays, if it fills half of the view.
+  const live = findLiveRow(container);
+  const isLiveRead = live !== undefined && live.getBoundingClientRect().top < (edge + bottom) / 2;
+  const row = isLiveRead ? live : topmost && topmost.top < edge ? topmost.row : undefined;
+  const found = row && findWordsBelow(row, edge);
+  if (row && found) {
     const source = found.element?.closest<HTMLElement>("[data-source-message-id]");
     const messageID = source?.dataset["sourceMessageId"] ?? row.dataset["messageId"];
     const top = topOfWords(row, found.words);
@@ -61,12 +63,6 @@ export function followAnchor(
     drift: Math.abs(drift) < SCROLL_EPSILON_PX ? 0 : drift,
     anchor: [first.mark, ...others.map(({ mark }) => mark)],
   };
-}
-
-/** What the reader looks at has moved to another row, which isn't drawn yet. */
-export function isAnchorDue(container: HTMLElement, anchor: ScrollAnchor): boolean {
-  const rows = listRowsOf(container, anchor[0].messageID);
-  return rows.some((row) => listWaitingSections(row).length > 0) && !followAnchor(container, anchor);
 }
 
 function findMark(

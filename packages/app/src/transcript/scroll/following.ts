@@ -7,7 +7,6 @@ import {
   captureToggle,
   contentTopOf,
   followAnchor,
-  isAnchorDue,
   type RestoreTarget,
   type RowLookup,
   rowIndexForMessage,
@@ -26,7 +25,15 @@ import {
   SCROLLED_THRESHOLD_PX,
 } from "./position";
 import { createScrollIntentReader, isPressOnWords, isScrollBarPress } from "./readerInput";
-import { disclosureSignature, findRowElement, isInViewport, listRows, rowKeyOf, viewportAnchorOf } from "./rowElements";
+import {
+  disclosureSignature,
+  findLiveRow,
+  findRowElement,
+  isInViewport,
+  listRows,
+  rowKeyOf,
+  viewportAnchorOf,
+} from "./rowElements";
 import { findWordsBelow, topOfWords } from "./wordsInView";
 
 const SETTLE_STABLE_FRAMES = 3;
@@ -184,7 +191,6 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   }
 
   function captureReader(): void {
-    if (container && anchor && isAnchorDue(container, anchor)) return;
     anchor = container && !isPinned() ? captureAnchor(container) : undefined;
   }
 
@@ -388,8 +394,6 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (!container || !facts?.hydrated) return;
     place();
     if (step) return;
-    // Words that have moved to another row may only now be drawn there.
-    if (anchor) holdReader();
     noteReadSteps(container);
     const { first, last, hasVisibleMessage } = viewportAnchorOf(container);
     if (!first || !last) return;
@@ -416,11 +420,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
   function noteReadSteps(within: HTMLElement): void {
     const { readRowID } = view.getSnapshot();
-    const idInView = (row: HTMLElement | null | undefined) =>
-      row && isInViewport(within, row) ? rowKeyOf(row) : undefined;
-    const known = readRowID === undefined ? undefined : idInView(findRowElement(within, readRowID));
-    const live = isPinned() ? undefined : idInView(within.querySelector<HTMLElement>(LIVE_ROW_SELECTOR));
-    const next = known ?? live;
+    const known = readRowID === undefined ? undefined : findRowElement(within, readRowID);
+    const live = isPinned() ? undefined : findLiveRow(within);
+    const row = known && isInViewport(within, known) ? known : live;
+    const next = row && rowKeyOf(row);
     if (next !== readRowID) view.update((current) => ({ ...current, readRowID: next }));
   }
 
@@ -521,7 +524,6 @@ export function createTranscriptScroller(options: ScrollerOptions) {
         stop();
         step = undefined;
         if (isVisible) hasUserScrolled = true;
-        anchor = undefined;
         captureReader();
         resolve(isVisible);
       };
@@ -699,6 +701,5 @@ function isLoading(element: HTMLElement): boolean {
 const ROW_SELECTOR = ".thread-message";
 /** `pointercancel` comes when selected text is dragged. */
 const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
-const LIVE_ROW_SELECTOR = '[data-live-activity-row="true"]';
 /** What follows the rows: requests that wait, errors, the state of the turn. */
 const TAIL_SELECTOR = ".thread-tail";

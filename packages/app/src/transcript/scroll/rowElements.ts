@@ -40,6 +40,12 @@ export function isInViewport(container: HTMLElement, element: Element): boolean 
   return bottom > viewport.top + 1 && top < viewport.bottom - 1;
 }
 
+/** The row of a running turn's work, while it is in view. */
+export function findLiveRow(container: HTMLElement): HTMLElement | undefined {
+  const row = container.querySelector<HTMLElement>('[data-live-activity-row="true"]');
+  return row && isInViewport(container, row) ? row : undefined;
+}
+
 // Which disclosures of a row are open
 
 const SIGNATURE_TOGGLES_MAX = 32;

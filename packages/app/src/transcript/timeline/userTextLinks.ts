@@ -1,4 +1,4 @@
-import { ADDRESS_SIGN } from "../../util/text";
+import { findAddresses } from "../../util/addresses";
 
 /** The links in what a user has written. */
 export type UserTextSegment =
@@ -7,43 +7,24 @@ export type UserTextSegment =
 
 const REPOSITORY_HOST = "github.com";
 const MAX_LINK_CHARS = 4096;
-const LINK_PATTERN = new RegExp(`https?://${ADDRESS_SIGN}+`, "giu");
-const TRAILING_PUNCTUATION = /[.,;:!?]+$/;
-const BRACKETS = [
-  ["(", ")"],
-  ["[", "]"],
-  ["{", "}"],
-] as const;
 const OWNER_PATTERN = /^[a-z0-9](?:[a-z0-9-]{0,37}[a-z0-9])?$/i;
 const REPOSITORY_PATTERN = /^[a-z0-9_.-]{1,100}$/i;
 
 export function parseUserTextLinks(text: string): UserTextSegment[] {
   const segments: UserTextSegment[] = [];
   let textStart = 0;
-  for (const match of text.matchAll(LINK_PATTERN)) {
+  for (const { start, address: label } of findAddresses(text)) {
     // "xhttp://" is no link.
-    if (/[a-z0-9]/i.test(text.charAt(match.index - 1))) continue;
-    const label = trimLink(match[0]);
+    if (/[a-z0-9]/i.test(text.charAt(start - 1))) continue;
     const url = parseWebUrl(label);
     if (!url) continue;
-    if (match.index > textStart) segments.push({ kind: "text", text: text.slice(textStart, match.index) });
+    if (start > textStart) segments.push({ kind: "text", text: text.slice(textStart, start) });
     segments.push(repositoryLinkOf(url) ?? { kind: "url", href: url.href, label });
-    textStart = match.index + label.length;
+    textStart = start + label.length;
   }
   if (textStart < text.length || segments.length === 0) segments.push({ kind: "text", text: text.slice(textStart) });
   return segments;
 }
-
-/** Punctuation after a link belongs to the sentence, and so does a bracket that was opened before it. */
-function trimLink(match: string): string {
-  let link = match.replace(TRAILING_PUNCTUATION, "");
-  for (const [opener, closer] of BRACKETS) {
-    while (link.endsWith(closer) && countOf(link, closer) > countOf(link, opener)) link = link.slice(0, -1);
-  }
-  return link;
-}
-
-const countOf = (text: string, character: string): number => text.split(character).length - 1;
 
 function parseWebUrl(text: string): URL | undefined {
   if (text.length > MAX_LINK_CHARS || !URL.canParse(text)) return undefined;

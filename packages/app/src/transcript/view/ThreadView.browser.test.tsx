@@ -302,6 +302,24 @@ test("a key that leads up lets go like the wheel, and so does the focus once it 
   expect(distance(transcript)).toBeGreaterThan(30);
 });
 
+test("the end is followed on when the focus moves within a card that gets shorter", async () => {
+  const { entries, part } = streaming();
+  const { transcript, stream } = await openThread({ entries, busy: true });
+  const card = document.createElement("div");
+  card.style.height = "400px";
+  card.append(document.createElement("button"), document.createElement("button"));
+  transcript.querySelector(".thread-tail")?.append(card);
+  const [first, second] = card.querySelectorAll("button");
+  first?.focus();
+  await frames(3);
+  expect(distance(transcript)).toBeLessThan(1);
+  card.style.height = "100px";
+  second?.focus();
+  stream(part, " and more".repeat(400));
+  await frames(6);
+  expect(distance(transcript)).toBeLessThan(1);
+});
+
 test("the button leads back to the newest words", async () => {
   const view = await openThread({ entries: longConversation(900) });
   const { transcript } = view;
@@ -594,24 +612,32 @@ test("the words being read stay in place when the answer turns out to be work, a
   await expect.poll(() => folded()).not.toBeNull();
 });
 
-test("the words being read stay in place when a long answer ends that began with thoughts", async () => {
-  const { entries, part, answer } = streaming();
+test.each([
+  ["in the middle of a long answer", 400, 12_000],
+  ["where the answer begins, below its prompt", 80, 100_000],
+])("the words being read stay in view when an answer ends that began with thoughts: %s", async (_place, count, up) => {
+  const { entries, part, answer } = streaming([]);
   const { created } = answer.info.time;
   answer.parts.unshift({ ...part, id: "prt_0", type: "reasoning", text: "Let me see.", time: { start: created } });
   const view = await openThread({ entries, busy: true });
   const { transcript } = view;
-  const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}: ${words(12, index)}.`);
+  const lines = Array.from({ length: count }, (_, index) => `Line ${index}: ${words(12, index)}.`);
   view.stream(part, `\n\n${lines.join("\n\n")}`);
-  await expect.poll(() => transcript.textContent).toContain("Line 79");
-  await turnWheel(transcript, -900);
+  await expect.poll(() => transcript.textContent).toContain(lines.at(-1));
+  await turnWheel(transcript, -up);
   await frames(12);
   const read = lines.find((line) => topOfWords(transcript, line) > 100) ?? "";
   const before = topOfWords(transcript, read);
   view.send("message.updated", { info: { ...answer.info, finish: "stop", time: { created, completed: created + 1 } } });
   view.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
-  await expect.poll(() => rows(transcript).at(-1)?.matches(".thread-message-assistant")).toBe(true);
-  await frames(12);
-  expect(topOfWords(transcript, read)).toBeCloseTo(before, 0);
+  const shifts: number[] = [];
+  let framesAfter = 0;
+  while (framesAfter < 12) {
+    await frame();
+    shifts.push(Math.abs(topOfWords(transcript, read) - before));
+    if (rows(transcript).at(-1)?.matches(".thread-message-assistant")) framesAfter += 1;
+  }
+  expect(Math.max(...shifts)).toBeLessThan(1);
 });
 
 test("older pages come in until there is something to show", async () => {

@@ -1,5 +1,5 @@
 import type { MessagePart, TextPart } from "@ostrel/protocol/engine";
-import { ADDRESS_SIGN } from "../../../util/text";
+import { findAddresses } from "../../../util/addresses";
 import { rememberForPart } from "./partMemory";
 
 /** A web page that an answer names. */
@@ -21,34 +21,13 @@ export function extractAnswerLinks(parts: Iterable<MessagePart>, limit = 6): Ans
   return [...links.values()];
 }
 
-/**
- * An address. It doesn't run across the middle of a Markdown link, whose text is often an address too, nor out of the
- * cell of a table, nor out of code.
- */
-const ADDRESS = new RegExp(String.raw`https?://(?:(?!\]\(|[|\x60])${ADDRESS_SIGN})+`, "gu");
-
 const linksOfText = rememberForPart(({ text }: TextPart): readonly AnswerLink[] =>
-  [...text.matchAll(ADDRESS)].flatMap(([run]) => {
-    const url = trimMarks(run);
-    return URL.canParse(url) ? { url, label: linkLabel(url) } : [];
-  }),
+  // The cells of a table may stand side by side without a blank.
+  text
+    .split("|")
+    .flatMap((piece) => findAddresses(piece))
+    .flatMap(({ address: url }) => (URL.canParse(url) ? { url, label: linkLabel(url) } : [])),
 );
-
-const OPENING: Readonly<Record<string, string>> = { ")": "(", "]": "[", "}": "{" };
-
-/** The address without the marks of the sentence around it. A bracket that was opened in it belongs to it. */
-function trimMarks(address: string): string {
-  const count = (sign = "") => address.split(sign).length;
-  const unopened = new Map(Object.entries(OPENING).map(([close, open]) => [close, count(close) - count(open)]));
-  let end = address.length;
-  for (; end > 0; end -= 1) {
-    const last = address.charAt(end - 1);
-    const left = unopened.get(last);
-    if (left === undefined ? !",.;!?>*".includes(last) : left <= 0) break;
-    if (left !== undefined) unopened.set(last, left - 1);
-  }
-  return address.slice(0, end);
-}
 
 function linkLabel(url: string): string {
   const { hostname, pathname } = new URL(url);

@@ -87,7 +87,6 @@ test("links of an answer, without those of previews", () => {
 
 test.each([
   ["**https://host.test/a**", ["https://host.test/a"]],
-  ["（见 https://host.test/a）和“https://host.test/b”", ["https://host.test/a", "https://host.test/b"]],
   ["[https://host.test/a](https://host.test/b)", ["https://host.test/a", "https://host.test/b"]],
   [
     "| `https://host.test/a`|https://host.test/b| (https://host.test/c)",
