@@ -8,7 +8,7 @@ import { openStaticPage } from "./bare-window";
 import { type BenchRow, median, row } from "./rows";
 
 const LAUNCHES = 25;
-const POLL_MS = 50;
+const POLL_MS = 10;
 
 export async function run(): Promise<BenchRow[]> {
   const user = newUser();
