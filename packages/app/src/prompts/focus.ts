@@ -19,7 +19,7 @@ const ONLY_FIELD = "input[type='password'],[data-current]:not(:has(.choices)) in
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
 /** What is typed while one opens is meant for it, not for what lies below. */
 const MODAL = "[aria-modal='true']";
-/** How long Enter doesn't send a begun prompt that gets the focus back: it may be meant for the answer just clicked. */
+/** How long Enter doesn't send a begun prompt that a question had covered: it may be meant for the answer just clicked. */
 const BEGUN_SETTLE_MS = 1_000;
 
 /**
@@ -42,14 +42,14 @@ const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
 export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
 
 /** Focuses the composer, or the question that covers it, unless something else has the focus. */
-export function focusComposer(): void {
+export function focusComposer(isUncovered = false): void {
   const composer = findComposer();
   if (!composer || !(isFocusFree() || document.activeElement?.closest("[inert]"))) return;
   const written = typedInto();
   // The field that the user is typing into has gone: the rest of a password must not land in the composer.
   if (written && !written.isConnected) return;
   const panel = findDockPanel();
-  if (!composer.closest("[inert]")) moveFocus(composer, hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
+  if (!composer.closest("[inert]")) moveFocus(composer, isUncovered && hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
   // The user may write on without looking up, and the next key would answer the question.
   else if (hasWords(composer)) holder = "lost";
   else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();

@@ -81,13 +81,14 @@ export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return true;
 }
 
-/** Leads to the row that shows this key, else to none: it may belong to a word, which Enter then ends. */
+/** Leads to the row that shows this key. A further letter of a word leads to none: Enter behind it presses nothing. */
 function followKey(event: KeyboardEvent<HTMLElement>): boolean {
-  if (!/^\S$/u.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return false;
+  if (event.repeat || !/^\S$/u.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return false;
+  const isInWord = typedInto() !== undefined;
   noteTyping(document.body);
   const menu = event.currentTarget;
   const key = keyCharacter(event).toUpperCase();
-  const item = enabledItems(menu).find((each) => each.dataset.keys === key);
+  const item = isInWord ? undefined : enabledItems(menu).find((each) => each.dataset.keys === key);
   (item ?? menu).focus();
   return item !== undefined;
 }

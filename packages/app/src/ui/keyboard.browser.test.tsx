@@ -964,7 +964,7 @@ test("words typed into a menu delete nothing, and a held key answers no question
   const deleted = vi.fn();
   const discarded = vi.fn();
   await show(<Questions onDelete={deleted} onDiscard={discarded} />);
-  await press("add a word{Enter}and another{Enter}");
+  await press("add a word{Enter}{Enter}and another{Enter}");
   expect(deleted).not.toHaveBeenCalled();
   await press("d{Enter}");
   await expect.poll(focused).toContain("Really?");

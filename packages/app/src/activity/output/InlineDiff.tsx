@@ -157,6 +157,7 @@ interface DiffHunkRowsProps {
 
 const DiffHunkRows = memo(function DiffHunkRows(props: DiffHunkRowsProps) {
   const { hunk, hunkHeader = "raw", language, syntax } = props;
+  useLocale();
   const rows = useMemo(() => expandDiffHunk(stripNoNewlineMarkers(hunk)), [hunk]);
   const tokens = useMemo(
     () => syntax && highlightDiffRows(rows, syntax.highlighter, language, diffReviewTheme(syntax.theme)),

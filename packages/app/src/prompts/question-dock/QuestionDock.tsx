@@ -102,7 +102,7 @@ function useComposerCover(isWanted: boolean): boolean {
     if (!covers) return;
     renewCards();
     focusComposer();
-    return () => queueMicrotask(focusComposer);
+    return () => queueMicrotask(() => focusComposer(true));
   }, [covers]);
   return covers;
 }
