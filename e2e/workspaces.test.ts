@@ -98,9 +98,19 @@ test("a draft stays in the window that shows it, and what a closed one has left 
   await expect.poll(() => attached(first)).toEqual(["flood.png"]);
 });
 
+/** The browser writes the list of projects to the disk a second late, or when it ends. */
+async function openStoredProject(): Promise<Page> {
+  await openFirstProject(app, user.project("tidewatch", README));
+  await app.stop();
+  app = await user.start();
+  const page = await app.window();
+  await openProject(page, "tidewatch");
+  return page;
+}
+
 /** A conversation in two windows. */
 async function openTwice(): Promise<[Page, Page]> {
-  const first = await openFirstProject(app, user.project("tidewatch", README));
+  const first = await openStoredProject();
   await sendPrompt(first, "read README.md");
   await first.getByText("That is").first().waitFor();
   await first.getByTestId("session-menu").click();
@@ -191,13 +201,8 @@ test("when everything is killed, what was written in its windows is there again"
 });
 
 test("when everything is killed, a picture is there once, in the composer or in its message", async () => {
-  const directory = user.project("tidewatch", README);
-  await openFirstProject(app, directory);
-  // The browser writes the list of projects to the disk a second late, or when it ends.
-  await app.stop();
-  app = await user.start();
-  const first = await app.window();
-  await openProject(first, "tidewatch");
+  const first = await openStoredProject();
+  const directory = (await shownDirectory(first)) ?? "";
   await attach(first, "ebb.png");
   await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
   const second = await killEverything(first);

@@ -49,7 +49,8 @@ export function focusComposer(isUncovered = false): void {
   // The field that the user is typing into has gone: the rest of a password must not land in the composer.
   if (written && !written.isConnected) return;
   const panel = findDockPanel();
-  if (!composer.closest("[inert]")) moveFocus(composer, isUncovered && hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
+  if (!composer.closest("[inert]"))
+    moveFocus(composer, isUncovered && hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
   // The user may write on without looking up, and the next key would answer the question.
   else if (hasWords(composer)) holder = "lost";
   else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();

@@ -81,14 +81,16 @@ export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return true;
 }
 
-/** Leads to the row that shows this key. A further letter of a word leads to none: Enter behind it presses nothing. */
+/**
+ * Leads to the row that shows this key, else away from all rows. From there no letter leads back: it belongs to a word,
+ * and Enter behind that presses nothing.
+ */
 function followKey(event: KeyboardEvent<HTMLElement>): boolean {
-  if (event.repeat || !/^\S$/u.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return false;
-  const isInWord = typedInto() !== undefined;
+  if (!/^\S$/u.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return false;
   noteTyping(document.body);
   const menu = event.currentTarget;
   const key = keyCharacter(event).toUpperCase();
-  const item = isInWord ? undefined : enabledItems(menu).find((each) => each.dataset.keys === key);
+  const item = menu.matches(":focus") ? undefined : enabledItems(menu).find((each) => each.dataset.keys === key);
   (item ?? menu).focus();
   return item !== undefined;
 }

@@ -966,7 +966,7 @@ test("words typed into a menu delete nothing, and a held key answers no question
   await show(<Questions onDelete={deleted} onDiscard={discarded} />);
   await press("add a word{Enter}{Enter}and another{Enter}");
   expect(deleted).not.toHaveBeenCalled();
-  await press("d{Enter}");
+  await press("{Home}d{Enter}");
   await expect.poll(focused).toContain("Really?");
   await press(" ");
   expect(deleted).toHaveBeenCalledOnce();
