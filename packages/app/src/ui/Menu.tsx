@@ -22,7 +22,6 @@ import {
   useLayerFocus,
 } from "./layers";
 import { keyCharacter } from "./shortcuts";
-import { noteTyping, typedInto } from "./typing";
 import { hasWords } from "./writers";
 
 export interface MenuProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
@@ -81,16 +80,15 @@ export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return true;
 }
 
-/**
- * Leads to the row that shows this key, else away from all rows. From there no letter leads back: it belongs to a word,
- * and Enter behind that presses nothing.
- */
-function followKey(event: KeyboardEvent<HTMLElement>): boolean {
+/** A character that comes sooner behind another one belongs to the same words. */
+const WORDS_PAUSE_MS = 1_000;
+
+/** Leads to the row that shows this key. Within words it leads away from all rows: Enter behind them presses nothing. */
+function followKey(event: KeyboardEvent<HTMLElement>, isInWords: boolean): boolean {
   if (!/^\S$/u.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return false;
-  noteTyping(document.body);
   const menu = event.currentTarget;
   const key = keyCharacter(event).toUpperCase();
-  const item = menu.matches(":focus") ? undefined : enabledItems(menu).find((each) => each.dataset.keys === key);
+  const item = isInWords ? undefined : enabledItems(menu).find((each) => each.dataset.keys === key);
   (item ?? menu).focus();
   return item !== undefined;
 }
@@ -116,12 +114,14 @@ export function Menu(props: MenuProps) {
     act?.();
   });
 
+  const characterAt = useRef(Number.NEGATIVE_INFINITY);
   const handleKey = (event: KeyboardEvent<HTMLDivElement>): void => {
     onKeyDown?.(event);
     if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
-    const isChoice = event.key === "Enter" || event.key === " ";
-    if (isChoice && (event.repeat || typedInto())) {
-      // The key that opened the menu is still held, or a blank stands between words. Enter has ended them before.
+    const isInWords = !event.repeat && performance.now() - characterAt.current < WORDS_PAUSE_MS;
+    if (event.key.length === 1) characterAt.current = performance.now();
+    if ((event.repeat && event.key === "Enter") || (event.key === " " && (event.repeat || isInWords))) {
+      // The key that opened the menu is still held, or a blank stands between words.
       event.preventDefault();
     } else if (event.key === "Tab") {
       // The focus moves on from the trigger.
@@ -130,7 +130,7 @@ export function Menu(props: MenuProps) {
     } else if (
       moveMenuFocus(event.currentTarget, event.key) ||
       // If a text was being written when the menu opened, a letter belongs to the text, not to a row with that key.
-      (!hasWords(opener.current) && followKey(event))
+      (!hasWords(opener.current) && followKey(event, isInWords))
     ) {
       event.preventDefault();
     }

@@ -966,9 +966,11 @@ test("words typed into a menu delete nothing, and a held key answers no question
   await show(<Questions onDelete={deleted} onDiscard={discarded} />);
   await press("add a word{Enter}{Enter}and another{Enter}");
   expect(deleted).not.toHaveBeenCalled();
-  await press("{Home}d{Enter}");
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1_000);
+  await press("d{Enter}");
   await expect.poll(focused).toContain("Really?");
-  await press(" ");
+  await press("{Enter}");
+  clock.mockRestore();
   expect(deleted).toHaveBeenCalledOnce();
 
   get("discard").focus();
