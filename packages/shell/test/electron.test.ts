@@ -77,6 +77,8 @@ const electron = vi.hoisted(() => ({
   paths: [] as string[][],
   flushed: 0,
   askedForNotices: 0,
+  /** Shortcuts of the last menu */
+  keys: [] as (string | undefined)[],
 }));
 vi.mock("electron", async () => {
   const { EventEmitter } = await import("node:events");
@@ -103,6 +105,19 @@ vi.mock("electron", async () => {
     BrowserWindow: class extends EventEmitter {
       readonly webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler() {} });
       destroy = () => this.emit("closed");
+    },
+    Menu: {
+      buildFromTemplate(items: { role?: string; accelerator?: string }[]) {
+        electron.keys = items.map(({ accelerator }) => accelerator);
+        // Electron writes the role in small letters.
+        const made = items.map((item) => ({ ...item, role: item.role?.toLowerCase() }));
+        return { items: made, append: ({ accelerator }: { accelerator: string }) => electron.keys.push(accelerator) };
+      },
+    },
+    MenuItem: class {
+      constructor(options: object) {
+        Object.assign(this, options);
+      }
     },
     session: { defaultSession: fromPartition("own"), fromPartition },
     Notification: class extends EventEmitter {
@@ -185,4 +200,10 @@ test("the system isn't asked about notices before there is one", async () => {
   expect(electron.askedForNotices).toBe(0);
   shell.notifications?.show({ title: "Done", body: "" });
   expect(electron.askedForNotices).toBe(1);
+});
+
+test("Ctrl and + zoom in without Shift", async () => {
+  const { menus } = await openElectronShell();
+  menus.build([{ role: "zoomIn" }, { role: "zoomOut" }]);
+  expect(electron.keys).toEqual([undefined, undefined, "CommandOrControl+="]);
 });

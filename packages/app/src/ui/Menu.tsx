@@ -119,7 +119,9 @@ export function Menu(props: MenuProps) {
     onKeyDown?.(event);
     if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
     const isInWords = !event.repeat && performance.now() - characterAt.current < WORDS_PAUSE_MS;
-    if (event.key.length === 1) characterAt.current = performance.now();
+    // A blank that presses a row is no character: the next one presses the next row.
+    const isPress = event.key === " " && !isInWords && event.target !== event.currentTarget;
+    if (event.key.length === 1 && !isPress) characterAt.current = performance.now();
     if ((event.repeat && event.key === "Enter") || (event.key === " " && (event.repeat || isInWords))) {
       // The key that opened the menu is still held, or a blank stands between words.
       event.preventDefault();

@@ -11,7 +11,7 @@ import { Select, Switch } from "./Choice";
 import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
 import { keepFocus, SETTLE_MS } from "./keptFocus";
-import { Menu, MenuItem } from "./Menu";
+import { Menu, MenuCheck, MenuItem } from "./Menu";
 import { Splitter } from "./Splitter";
 import { Tab, TabList } from "./Tabs";
 import { RailTooltip, Tooltips } from "./Tooltip";
@@ -979,6 +979,21 @@ test("words typed into a menu delete nothing, and a held key answers no question
   expect(discarded).not.toHaveBeenCalled();
   await press("{Enter}");
   expect(discarded).toHaveBeenCalledOnce();
+});
+
+test("rows are ticked one after the other with the space bar", async () => {
+  const ticked = vi.fn();
+  await show(
+    <Menu label="menu" onClose={() => {}}>
+      {["a.log", "b.log"].map((name) => (
+        <MenuCheck key={name} checked={false} onChange={() => ticked(name)}>
+          {name}
+        </MenuCheck>
+      ))}
+    </Menu>,
+  );
+  await press(" {ArrowDown} ");
+  expect(ticked.mock.calls).toEqual([["a.log"], ["b.log"]]);
 });
 
 test("the double click that opens a dialog doesn't close it again", async () => {

@@ -75,8 +75,17 @@ export async function openElectronShell(): Promise<Shell> {
       ...(inner && { submenu: template(inner) }),
       ...(click && { click: () => click() }),
     }));
+  /** Electron's own shortcut means "+" with Shift. Browsers zoom without it too, and so do most users. */
+  function zoomWithoutShift(menu: NativeMenu): void {
+    for (const { role, submenu } of [...menu.items]) {
+      if (submenu) zoomWithoutShift(submenu);
+      if (role?.toLowerCase() !== "zoomin") continue;
+      menu.append(new electron.MenuItem({ role: "zoomIn", accelerator: "CommandOrControl+=", visible: false }));
+    }
+  }
   function buildMenu(items: readonly MenuItem[]): Menu {
     const native = electron.Menu.buildFromTemplate(template(items));
+    zoomWithoutShift(native);
     const menu: Menu = {
       enable(id, enabled) {
         const item = native.getMenuItemById(id);

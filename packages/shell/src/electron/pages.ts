@@ -53,7 +53,8 @@ export function pageOf(contents: WebContents): Guest {
     get zoom() {
       return contents.getZoomFactor();
     },
-    load: (url) => contents.loadURL(url),
+    // It throws at once when the page has gone.
+    load: async (url) => contents.loadURL(url),
     run: (code) => contents.executeJavaScript(code),
     send: (channel, ...values) => contents.send(channel, ...values),
     press: ({ type, keyCode, modifiers }) => contents.sendInputEvent({ type, keyCode, modifiers: [...modifiers] }),

@@ -7,7 +7,7 @@ import { Switch } from "../../ui/Choice";
 import { SearchField } from "../../ui/Field";
 import { Popover } from "../../ui/Popover";
 import { displayedEffort, effortOptionsOf, selectedEffortIndex } from "../rules/effort";
-import { formatModelRef, isTopEffortSelected } from "../rules/models";
+import { formatModelRef, isTopEffortSelected, validVariantOf } from "../rules/models";
 import type { ComposerBinding } from "../useComposer";
 import { ContextPressureIndicator } from "./ContextUsage";
 import { EffortSlider } from "./EffortSlider";
@@ -51,7 +51,7 @@ function InventoryState({ inventory }: { inventory: ModelInventory }) {
 
 function ModelList(props: MenuPartProps & { filter: string; onChosen: () => void }) {
   const { binding, inventory, selected, filter, onChosen } = props;
-  const { core, state } = binding;
+  const { core } = binding;
   const current = selected && formatModelRef(selected);
   const { options, isReady } = inventory;
   const wanted = filter.trim().toLowerCase();
@@ -68,8 +68,10 @@ function ModelList(props: MenuPartProps & { filter: string; onChosen: () => void
           aria-pressed={id === current}
           disabled={!isReady}
           onClick={() => {
-            const { variant: _, ...prefs } = core.getSnapshot().prefs;
-            core.setPrefs({ ...prefs, model: id, ...(state.prefs.variant && { variant: state.prefs.variant }) });
+            const { variant: last, ...prefs } = core.getSnapshot().prefs;
+            // An effort that this model doesn't have would hold up each prompt of who has set up subagents.
+            const variant = validVariantOf(id, last, inventory.providers);
+            core.setPrefs({ ...prefs, model: id, ...(variant && { variant }) });
             onChosen();
           }}
         >

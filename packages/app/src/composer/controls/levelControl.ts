@@ -187,7 +187,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       if (generation !== mine) return;
       const error = describeRequestFailure(result.error, result.phase);
       update({ applying: false, isRead, applied: undefined, syncFailed: true, error });
-      if (result.phase === "permission-read") reads.plan(() => void runReconciliation(generation));
+      if (!isRead) reads.plan(() => void runReconciliation(generation));
     }
   };
 
@@ -260,6 +260,8 @@ export function createLevelControl(core: ComposerCore): LevelControl {
         return { kind: "success" };
       }
       generation += 1;
+      // What is planned would bring the level from before back.
+      reads.reset();
       const mine = generation;
       const current = isCurrent(mine);
       const succeed = (): ChooseLevelResult => {
@@ -302,6 +304,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
           syncFailed,
           error: surfaceError || actual === undefined ? error : undefined,
         });
+        if (actual === undefined) reads.plan(() => void runReconciliation(generation));
         return { kind: "error", error };
       }
     },

@@ -29,7 +29,8 @@ function reconcilePrefs(core: ComposerCore, providers: ProviderInventory): void 
   const nextVariant = available === model ? validVariantOf(model, variant, providers) : undefined;
   if (available === model && nextVariant === variant) return;
   const { variant: _, ...rest } = prefs;
-  core.setPrefs({ ...rest, model: available, ...(nextVariant && { variant: nextVariant }) });
+  // Not stored: the model may be back after the next sign-in, and new conversations would begin with this one, too.
+  core.update({ prefs: { ...rest, model: available, ...(nextVariant && { variant: nextVariant }) } });
 }
 
 export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): ModelInventory {

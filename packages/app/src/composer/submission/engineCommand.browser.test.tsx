@@ -1,21 +1,23 @@
 import type { DelegationPreferences } from "@ostrel/protocol/delegation";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { createThreadWorld, DIRECTORY, prompt, SESSION } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { sendQueue } from "../../state/sendQueue";
 import { saveDelegationPreferences } from "../../state/settings";
 import { Composer } from "../Composer";
+import { readComposerPrefs, writeComposerPrefs } from "../rules/preferences";
 
 async function show() {
   setLocale("en");
   const model = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
+  const models = { m: { ...model, variants: { high: {} } }, n: { ...model, id: "n" } };
   const { runtime, engine, wrap, dispose } = createThreadWorld({
     entries: [prompt("Begin")],
     answers: [
-      { get: "/provider", reply: { connected: ["p"], default: { p: "m" }, all: [{ id: "p", models: { m: model } }] } },
+      { get: "/provider", reply: { connected: ["p"], default: { p: "m" }, all: [{ id: "p", models }] } },
       { get: "/session/*/auto-mode", reply: { active: false, optIn: true, trust: false, trustOptIn: false } },
       { get: "/command", reply: [{ name: "review" }] },
       {
@@ -72,4 +74,27 @@ test("settings for subagents go along with the default model where none was chos
   await userEvent.keyboard("Rename it{Enter}");
   const request = { model: { providerID: "p", modelID: "m" }, delegationPreferences };
   await expect.poll(() => sendQueue.getSnapshot()).toMatchObject([{ request }]);
+});
+
+test("a model without the chosen effort takes prompts, also where subagents are set up", async () => {
+  saveDelegationPreferences({ version: 1, task: { defaults: { model: { mode: "parent" } } } });
+  onTestFinished(() => localStorage.clear());
+  const { find } = await show();
+  find("pill-model")?.click();
+  await userEvent.click(page.getByTestId("composer-variant-option-0"));
+  await userEvent.click(page.getByRole("button", { name: /\bn\b/ }).first());
+  await userEvent.keyboard("{Escape}");
+  find("composer-input")?.focus();
+  await userEvent.keyboard("Rename it{Enter}");
+  const request = { model: { providerID: "p", modelID: "n" } };
+  await expect.poll(() => sendQueue.getSnapshot()).toMatchObject([{ request }]);
+});
+
+test("what stands in for a conversation's model that is gone isn't the choice for new ones", async () => {
+  writeComposerPrefs(SESSION, { model: "p/gone" });
+  writeComposerPrefs("", { model: "p/n" });
+  onTestFinished(() => localStorage.clear());
+  const { find } = await show();
+  await expect.poll(() => find("pill-model")?.textContent).toMatch(/^m\b/);
+  expect(readComposerPrefs("").model).toBe("p/n");
 });

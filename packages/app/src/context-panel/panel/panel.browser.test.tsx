@@ -241,8 +241,10 @@ test("an unticked file stays so when it has left the list and changes anew, and 
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(3)");
   // A slip can be taken back as long as the menu is open.
   expect(row()?.ariaChecked).toBe("true");
-  await userEvent.keyboard("{Escape}");
-  await expect.poll(note).toBeNull();
+  type('[data-testid="commit-message"]', "Ebb");
+  await userEvent.click(find('[data-testid="commit"]') ?? place);
+  await expect.poll(() => sent("/experimental/git/commit")).toHaveLength(1);
+  expect(note()).toBeNull();
 });
 
 test("a commit has what the agent has just edited, though git takes its time to tell", async () => {

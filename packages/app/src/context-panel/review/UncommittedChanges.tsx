@@ -212,6 +212,8 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
           </VirtualDiffFeed>
         )}
       </ReviewWorkspace>
+      {/* Above the button, which would else move when the last file is ticked: a press on it closes the menu first. */}
+      <UntickedFiles files={files} checked={checked} onToggle={toggle} />
       <form className="commit-row" onSubmit={commit}>
         <input
           className="field"
@@ -236,7 +238,6 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
           </span>
         </Button>
       </form>
-      <UntickedFiles files={files} checked={checked} onToggle={toggle} />
       {noticeLine}
     </>
   );

@@ -38,7 +38,7 @@ export function UntickedFiles({ files, checked, onToggle }: UntickedFilesProps) 
         <ChevronDown className="i i-s" aria-hidden="true" />
       </Button>
       {offered && (
-        <Menu label={label} triggerRef={trigger} onClose={() => setOffered(undefined)}>
+        <Menu label={label} triggerRef={trigger} side="above" onClose={() => setOffered(undefined)}>
           <MenuHead>{inLanguage("勾选要一起提交的文件", "Tick files to commit them too")}</MenuHead>
           {offered.map((path) => (
             <MenuCheck key={path} checked={checked.has(path)} onChange={() => onToggle(path)}>

@@ -7,6 +7,9 @@ interface SelectionPreservingBoundaryProps {
   readonly children: ReactNode;
 }
 
+/** What is selected in the texts that go. An answer that moves to another row takes it along. */
+const leaving = new Map<string, SelectionSnapshot>();
+
 /** A class, since only a class can read the selection right before the document changes. */
 export class SelectionPreservingBoundary extends Component<SelectionPreservingBoundaryProps> {
   readonly #root = createRef<HTMLDivElement>();
@@ -27,9 +30,19 @@ export class SelectionPreservingBoundary extends Component<SelectionPreservingBo
     else invalidateSelectionGroup(root, snapshot);
   }
 
-  override componentWillUnmount(): void {
+  override componentDidMount(): void {
     const root = this.#root.current;
-    if (root) invalidateSelectionGroup(root, captureSelection(root));
+    if (root) restoreSelection(root, leaving.get(this.props.identity));
+  }
+
+  override componentWillUnmount(): void {
+    const { identity } = this.props;
+    const root = this.#root.current;
+    const snapshot = root && captureSelection(root);
+    if (!snapshot) return;
+    leaving.set(identity, { ...snapshot, group: { ...snapshot.group } });
+    queueMicrotask(() => leaving.delete(identity));
+    invalidateSelectionGroup(root, snapshot);
   }
 
   override render(): ReactNode {

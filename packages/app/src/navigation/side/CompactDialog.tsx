@@ -1,6 +1,6 @@
-import type { MessageInfo, ModelRef } from "@ostrel/protocol/engine";
+import type { MessageInfo, ModelRef, ProviderInventory } from "@ostrel/protocol/engine";
 import { useRef, useState } from "react";
-import { formatModelRef, parseModelRef } from "../../composer/rules/models";
+import { formatModelRef, parseModelRef, resolveSelectedModel } from "../../composer/rules/models";
 import { readComposerPrefs } from "../../composer/rules/preferences";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -13,10 +13,11 @@ import { Dialog } from "../../ui/Dialog";
 import { Notice } from "../../ui/Notice";
 import "./CompactDialog.css";
 
-/** The chosen model, else the one that the conversation has used last. */
+/** The chosen model, else the one that the conversation has used last; if it is gone, the one that stands in for it. */
 export function resolveSessionModel(
   selected: string | undefined,
   messages: readonly MessageInfo[],
+  providers?: ProviderInventory,
 ): ModelRef | undefined {
   const modelOf = ({ role, model, providerID, modelID }: MessageInfo) => {
     const ids = role === "user" ? model : { providerID, modelID };
@@ -24,7 +25,8 @@ export function resolveSessionModel(
   };
   const latest = (role: MessageInfo["role"]) =>
     messages.flatMap((message) => (message.role === role ? (modelOf(message) ?? []) : [])).at(-1);
-  return parseModelRef(selected) ?? latest("user") ?? latest("assistant");
+  const wanted = parseModelRef(selected) ?? latest("user") ?? latest("assistant");
+  return wanted && resolveSelectedModel(wanted, providers);
 }
 
 export interface CompactDialogProps {
@@ -41,12 +43,10 @@ export function CompactDialog({ sessionID, onClose }: CompactDialogProps) {
   const [outcome, setOutcome] = useState<"running" | "done" | { readonly error: unknown }>();
   const isReady = useWorkObstacle(runtime, directory) === undefined;
   const isBusy = useRuntimeSelector((state) => isAtWork(state.instances[directory]?.statuses[sessionID]));
-  const [model] = useState(() =>
-    resolveSessionModel(
-      readComposerPrefs(sessionID).model,
-      runtime.store.get().instances[directory]?.messages[sessionID] ?? [],
-    ),
-  );
+  const [model] = useState(() => {
+    const { messages, providers } = runtime.store.get().instances[directory] ?? {};
+    return resolveSessionModel(readComposerPrefs(sessionID).model, messages?.[sessionID] ?? [], providers);
+  });
   const isRunning = outcome === "running";
   const canSubmit = model !== undefined && !isBusy && isReady && !isRunning && outcome !== "done";
 

@@ -23,4 +23,7 @@ test("the summary is written by the chosen model, else by the one used last", ()
   expect(resolveSessionModel("p/", messages)).toEqual(model);
   expect(resolveSessionModel(undefined, messages.slice(1))?.modelID).toBe("did");
   expect(resolveSessionModel(undefined, [])).toBeUndefined();
+  const all = [{ id: "p", models: { left: { id: "left" } } }];
+  const inventory = { connected: ["p"], default: { p: "left" }, all };
+  expect(resolveSessionModel("p/gone", [], inventory)?.modelID).toBe("left");
 });

@@ -628,6 +628,8 @@ test.each([
   await frames(12);
   const read = lines.find((line) => topOfWords(transcript, line) > 100) ?? "";
   const before = topOfWords(transcript, read);
+  const paragraph = [...transcript.querySelectorAll("p")].find(({ textContent }) => textContent === read);
+  if (paragraph) getSelection()?.selectAllChildren(paragraph);
   view.send("message.updated", { info: { ...answer.info, finish: "stop", time: { created, completed: created + 1 } } });
   view.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
   const shifts: number[] = [];
@@ -638,6 +640,7 @@ test.each([
     if (rows(transcript).at(-1)?.matches(".thread-message-assistant")) framesAfter += 1;
   }
   expect(Math.max(...shifts)).toBeLessThan(1);
+  expect(getSelection()?.toString()).toBe(read);
 });
 
 test("older pages come in until there is something to show", async () => {
