@@ -12,7 +12,6 @@ const PIECES = 2_000;
 const PIECES_PER_SECOND = 200;
 /** As long as each piece of text that the stand-in engine streams. */
 const PIECE = "and ";
-const PIECE_LIMIT_MS = 1.3;
 const REST_MS = 1_500;
 /** Tool calls of one turn, far enough apart to be shown one by one. */
 const CALLS = 20;
@@ -142,8 +141,8 @@ async function measureStreaming(app: Application, page: Page, directory: string)
   const usual = (streams: Stream[], figure: keyof Stream) => median(streams.map((one) => one[figure]));
   return [
     row("main thread for a streamed piece, in a page with nothing else", median(bare), "ms"),
-    row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms", PIECE_LIMIT_MS),
-    row(`main thread for a streamed piece, ${LONG_MESSAGES} messages`, usual(long, "pieceMs"), "ms"),
+    row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms"),
+    row("streaming, times the page with nothing else", usual(short, "pieceMs") / median(bare), "×", 2.8),
     row("streaming into the long one, times the short one", usual(long, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
     row("renders of the view for each frame of 60 a second", usual(long, "rendersPerFrame"), "", 0.1),
     row("longest task of a stream into the long one (0: none reached 50)", usual(long, "longestTaskMs"), "ms", 50),

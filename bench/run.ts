@@ -4,9 +4,12 @@ import { pathToFileURL } from "node:url";
 import type { BenchRow } from "./rows";
 
 const wanted = process.argv.slice(2);
-const files = readdirSync(import.meta.dirname)
-  .filter((name) => name.endsWith(".bench.ts"))
-  .filter((name) => wanted.length === 0 || wanted.some((word) => name.startsWith(word)));
+const all = readdirSync(import.meta.dirname).filter((name) => name.endsWith(".bench.ts"));
+const files = all.filter((name) => wanted.length === 0 || wanted.some((word) => name.startsWith(word)));
+if (files.length === 0) {
+  console.error(`There is no such benchmark, only ${all.map((name) => name.replace(".bench.ts", "")).join(", ")}.`);
+  process.exit(1);
+}
 
 let missed = 0;
 // One after the other: side by side they would slow each other down.

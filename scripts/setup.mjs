@@ -99,7 +99,10 @@ export async function ensureInstalled() {
       if (installed && !existsSync(lastFile)) writeFileSync(lastFile, installed);
     },
   });
-  if (status !== 0) throw new Error("The packages could not be installed.");
+  if (status !== 0) {
+    console.error("The packages could not be installed.");
+    process.exit(1);
+  }
   // A new version of the package comes without Electron's program. Without that the application would start in a
   // browser, whose profile lacks the projects that the user has in Electron.
   if (hadElectron) await ensureElectron();

@@ -10,8 +10,12 @@ import { readToolReference } from "../../thread/models/references";
 import {
   browserActionLabel,
   browserToolAction,
+  COMMAND_TOOLS,
   normalizeToolName,
+  SEARCH_TOOLS,
   summarizeBrowserToolArgument,
+  WEB_SEARCH_TOOLS,
+  WEB_TOOLS,
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, effectiveToolStatus, resolveToolStatus } from "../../thread/models/toolStatus";
 import { stripDirectoryPrefix } from "../../util/paths";
@@ -21,12 +25,10 @@ import { isWaitingToolPart } from "./items";
 import { backgroundOutputReadTitle } from "./outputCoverage";
 import { type ActivityStatus, foldActivityStatus, settleLiveStatus } from "./status";
 import {
-  COMMAND_TOOLS,
   CONNECTED_PHRASE,
   connectionTargetOf,
   DISCONNECTED_PHRASE,
   promptedCommand,
-  SEARCH_TOOLS,
   specCommandLabel,
   toolActionTarget,
   toolVerb,
@@ -121,6 +123,10 @@ export function routineRowPresentation(
     return act(translate("conversation.verb.search"), pattern && place ? `${pattern} in ${place}` : (pattern ?? place));
   }
   if (COMMAND_TOOLS.has(tool)) return act(translate("conversation.verb.run"), commandTarget(part));
+  if (WEB_SEARCH_TOOLS.has(tool)) return act(translate("conversation.verb.searchWeb"), toolInputText(part, "query"));
+  if (WEB_TOOLS.has(tool)) {
+    return act(translate("conversation.verb.visitWeb"), withoutSecrets(toolInputText(part, "url")));
+  }
 
   switch (tool) {
     case "bash_output":
@@ -156,12 +162,6 @@ export function routineRowPresentation(
       const row = act(translate("conversation.verb.edit"), shortPath(path));
       return { ...row, previewTarget: path === undefined ? undefined : { rawTarget: path } };
     }
-    case "websearch":
-    case "web_search":
-      return act(translate("conversation.verb.searchWeb"), toolInputText(part, "query"));
-    case "webfetch":
-    case "web_fetch":
-      return act(translate("conversation.verb.visitWeb"), withoutSecrets(toolInputText(part, "url")));
     case "task":
       return act(toolVerb(part.tool), withoutSecrets(toolActionTarget(tool, part, undefined)));
     default:

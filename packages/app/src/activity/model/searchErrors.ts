@@ -1,6 +1,6 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
-import { normalizeToolName } from "../../thread/models/toolFamilies";
+import { normalizeToolName, WEB_SEARCH_TOOLS } from "../../thread/models/toolFamilies";
 
 /** A failed search whose reason is known, in words that help. */
 export interface SearchToolErrorPresentation {
@@ -12,7 +12,7 @@ export interface SearchToolErrorPresentation {
 }
 
 const CODE_SEARCH_TOOLS: ReadonlySet<string> = new Set(["codesearch", "code_search"]);
-const SEARCH_RATE_LIMIT_TOOLS: ReadonlySet<string> = new Set(["websearch", "web_search", ...CODE_SEARCH_TOOLS]);
+const SEARCH_RATE_LIMIT_TOOLS: ReadonlySet<string> = new Set([...WEB_SEARCH_TOOLS, ...CODE_SEARCH_TOOLS]);
 const PUBLIC_LIMIT = /\bexa(?:['’]s)?\s+free MCP rate limit/i;
 
 /** The message inside "Search error (429): {…}"; else the text itself. */

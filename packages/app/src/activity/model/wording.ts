@@ -8,25 +8,25 @@ import { firstFilledText, numberField, toolFields } from "../../thread/models/re
 import {
   browserActionLabel,
   browserToolAction,
+  COMMAND_TOOLS,
   EDIT_TOOL_NAMES,
   isBrowserTool,
   isTaskStatusTool,
   normalizeToolName,
   progressStatusText,
+  READ_TOOLS,
+  SEARCH_TOOLS,
+  SSH_TOOLS,
   SUBAGENT_TOOL_NAMES,
   summarizeBrowserToolArgument,
+  WEB_SEARCH_TOOLS,
+  WEB_TOOLS,
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus, type ShownToolStatus } from "../../thread/models/toolStatus";
 import type { ToolView } from "../../thread/models/toolView";
 import { resolveDiffPath } from "./toolDiffs";
 
 /** A turn's calls in words: never a raw tool name where a verb and its target will do. */
-
-export const READ_TOOLS: ReadonlySet<string> = new Set(["read"]);
-export const SEARCH_TOOLS: ReadonlySet<string> = new Set(["glob", "grep", "search", "codesearch", "code_search"]);
-export const COMMAND_TOOLS: ReadonlySet<string> = new Set(["bash", "shell", "terminal"]);
-export const SSH_TOOLS: ReadonlySet<string> = new Set(["ssh_connect", "ssh_exec", "ssh_disconnect"]);
-export const WEB_TOOLS: ReadonlySet<string> = new Set(["websearch", "web_search", "webfetch", "web_fetch"]);
 
 type SummaryFamily = "skill" | "read" | "search" | "commands" | "edit" | "web" | "browser" | "spec" | "agents";
 
@@ -568,25 +568,27 @@ export function summarizeToolActivity(records: readonly ToolActivityRecord[]): s
 
 // Titles of single rows
 
-const TOOL_VERBS: readonly (readonly [tools: readonly string[], key: MessageKey])[] = [
-  [["read"], "conversation.verb.read"],
-  [["glob", "grep", "search", "websearch", "web_search", "codesearch", "code_search"], "conversation.verb.search"],
-  [["webfetch", "web_fetch"], "conversation.verb.visit"],
-  [["bash", "shell", "terminal"], "conversation.verb.run"],
-  [["ssh_connect"], "conversation.verb.sshConnect"],
-  [["ssh_exec"], "conversation.verb.sshExec"],
-  [["ssh_disconnect"], "conversation.verb.sshDisconnect"],
-  [["apply_patch"], "conversation.verb.patch"],
-  [["edit", "write", "patch"], "conversation.verb.edit"],
-  [[...SUBAGENT_TOOL_NAMES], "conversation.verb.delegate"],
-  [["skill"], "conversation.verb.invoke"],
+/** The first that holds the tool counts. */
+const TOOL_VERBS: readonly (readonly [tools: ReadonlySet<string>, key: MessageKey])[] = [
+  [READ_TOOLS, "conversation.verb.read"],
+  [SEARCH_TOOLS, "conversation.verb.search"],
+  [WEB_SEARCH_TOOLS, "conversation.verb.search"],
+  [WEB_TOOLS, "conversation.verb.visit"],
+  [COMMAND_TOOLS, "conversation.verb.run"],
+  [new Set(["ssh_connect"]), "conversation.verb.sshConnect"],
+  [new Set(["ssh_exec"]), "conversation.verb.sshExec"],
+  [new Set(["ssh_disconnect"]), "conversation.verb.sshDisconnect"],
+  [new Set(["apply_patch"]), "conversation.verb.patch"],
+  [EDIT_TOOL_NAMES, "conversation.verb.edit"],
+  [SUBAGENT_TOOL_NAMES, "conversation.verb.delegate"],
+  [new Set(["skill"]), "conversation.verb.invoke"],
 ];
 
 export function toolVerb(name: string): string {
   const tool = normalizeToolName(name);
   const browserAction = browserToolAction(tool);
   if (browserAction) return browserActionLabel(browserAction);
-  const key = TOOL_VERBS.find(([tools]) => tools.includes(tool))?.[1];
+  const key = TOOL_VERBS.find(([tools]) => tools.has(tool))?.[1];
   return key ? translateDynamic(key) : name.trim() || translate("conversation.verb.process");
 }
 

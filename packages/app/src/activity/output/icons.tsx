@@ -12,12 +12,16 @@ import {
 import type { ReactElement } from "react";
 import { memoryToolAction } from "../../thread/models/memoryLabels";
 import {
+  COMMAND_TOOLS,
   EDIT_TOOL_NAMES,
   isBrowserTool,
   normalizeToolName,
+  READ_TOOLS,
+  SEARCH_TOOLS,
+  SSH_TOOLS,
   SUBAGENT_TOOL_NAMES,
+  WEB_TOOLS,
 } from "../../thread/models/toolFamilies";
-import { COMMAND_TOOLS, READ_TOOLS, SEARCH_TOOLS, SSH_TOOLS, WEB_TOOLS } from "../model/wording";
 
 /** The sign of a tool in the gutter. */
 export function toolIcon(name: string): ReactElement {

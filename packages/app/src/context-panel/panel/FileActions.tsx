@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from "react";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import { getDesktopBridge } from "../../util/bridge";
 import { resolveDocumentFileKind } from "../../util/fileKinds";
 import { isRichPreviewFile } from "../preview/loader";
@@ -66,18 +67,17 @@ function OpenWith({ file, sessionID }: { readonly file: FileTab; readonly sessio
   const path = request?.absolutePath ?? "";
   const messageID = attachmentSource?.messageID;
   const partID = attachmentSource?.partID;
-  const input: LocalPathInput = {
+  const input = useSameWhileEqual<LocalPathInput>({
     path,
     ...(sessionID && { sessionID }),
     ...(messageID && partID && { attachmentSource: { messageID, partID } }),
-  };
-  const inputKey = JSON.stringify(input);
+  });
 
   useEffect(() => {
     isMounted.current = true;
     setTarget(undefined);
     let isWanted = true;
-    getFileOpenTarget?.(JSON.parse(inputKey)).then(
+    getFileOpenTarget?.(input).then(
       (answer) => {
         const isUsable = typeof answer?.label === "string" && typeof answer.iconDataURL === "string";
         if (isWanted && isUsable) setTarget(answer);
@@ -89,7 +89,7 @@ function OpenWith({ file, sessionID }: { readonly file: FileTab; readonly sessio
       isWanted = false;
       isMounted.current = false;
     };
-  }, [getFileOpenTarget, inputKey]);
+  }, [getFileOpenTarget, input]);
 
   if (!target || !openLocalFile || !showFileOpenMenu) return null;
   const name = file.titleKey ? translate(file.titleKey) : file.title;

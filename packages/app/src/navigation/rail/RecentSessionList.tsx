@@ -14,6 +14,7 @@ import { Button } from "../../ui/Button";
 import { useLocalCalendarDay } from "../../ui/hooks";
 import { Skeleton } from "../../ui/Progress";
 import { type MarkState, StateMark } from "../../ui/StateMark";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import { pathBaseName } from "../../util/paths";
 import { useMinuteClock } from "../row/clocks";
 import { LastUsed } from "../row/LastUsed";
@@ -84,12 +85,11 @@ export function RecentSessionList(props: RecentSessionListProps) {
     () => groupRecentSessions(rows, catalog.directories, filters, today),
     [rows, catalog.directories, filters, today],
   );
-  const sectionKeys = JSON.stringify(section.map(recentRowKey));
+  const sectionKeys = useSameWhileEqual(section.map(recentRowKey));
   useEffect(() => {
     if (!isSettled) return;
-    const next: string[] = JSON.parse(sectionKeys);
-    writeRecentSessionOrder(next);
-    setOrder((current) => (JSON.stringify(current) === sectionKeys ? current : next));
+    writeRecentSessionOrder(sectionKeys);
+    setOrder(sectionKeys);
   }, [isSettled, sectionKeys]);
 
   const { open, remove } = failure;

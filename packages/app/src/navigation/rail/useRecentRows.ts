@@ -10,6 +10,7 @@ import { type OverviewSnapshots, useSessionOverviewSnapshots } from "../../sessi
 import { createRecentSessionUsageWriter, readRecentSessionUsage } from "../../session/lists/recentUsage";
 import { sessionSubtreeIndex } from "../../session/lists/sessionTree";
 import { classifyOverviewSession } from "../../session/notices/overviewCategory";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import { storedSessionKey } from "../../util/ids";
 import type { ListedLifecycle } from "../row/SessionItem";
 import {
@@ -121,15 +122,14 @@ export function useRecentRows(catalog: SessionCatalogSnapshot): RecentRows {
     );
   }, [text, listed]);
 
-  const settledTimes = JSON.stringify(
-    rows.flatMap(({ directory, session, settledAt }) => (settledAt ? [[directory, session.id, settledAt]] : [])),
+  const settled = useSameWhileEqual(
+    rows.flatMap(({ directory, session, settledAt }) => (settledAt ? [{ directory, id: session.id, settledAt }] : [])),
   );
   useEffect(() => {
-    const times: [string, string, number][] = JSON.parse(settledTimes);
     const writer = createRecentSessionUsageWriter();
-    for (const [directory, sessionID, settledAt] of times) writer.update(directory, sessionID, { settledAt });
+    for (const { directory, id, settledAt } of settled) writer.update(directory, id, { settledAt });
     writer.flush();
-  }, [settledTimes]);
+  }, [settled]);
 
   const { loading, errors, directories } = catalog;
   const isSettled = !loading && errors.length === 0 && directories.every((directory) => snapshots.has(directory));

@@ -9,12 +9,12 @@ import { type MemoryDeleteQuestion, memoryDeleteConfirmation } from "../../threa
 import { Button } from "../../ui/Button";
 import { AskCard, ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
+import { hasAnswer } from "../answers";
 import { useCardKeys } from "../cardKeys";
 import { ChoiceSign, KeySign, RejectSign } from "../KeySign";
 import { PromptSourceLabel } from "../PromptSourceLabel";
 import type { PromptSource } from "../pendingPrompts";
 import { SecretField } from "../SecretField";
-import { allowsTyping, hasAnswer, isSingleChoice } from "./answers";
 import { MemoryDeleteConfirmation, PlanReviewCard } from "./PlanReview";
 import { QuestionDetail } from "./QuestionDetail";
 import { parseSshHostKeyQuestion, SSH_HOST_KEY_HEADER } from "./sshHostKey";
@@ -97,7 +97,7 @@ const NO_KEYS = { enter: undefined, "shift+enter": undefined, escape: undefined,
 
 /** The first question without an answer: the digits answer it. */
 function currentQuestion(questions: readonly SubQuestion[], { answers }: CardState): number {
-  const unanswered = questions.findIndex((question, index) => !hasAnswer(question, index, answers));
+  const unanswered = questions.findIndex((_, index) => !hasAnswer(answers, index));
   return Math.max(0, unanswered);
 }
 
@@ -125,6 +125,11 @@ function isHeadline({ header, question }: SubQuestion): boolean {
   return header !== SSH_HOST_KEY_HEADER && question.length <= MAX_HEADLINE_CHARS && !question.includes("\n");
 }
 
+/** One click is the whole answer. */
+function isSingleChoice([question, ...others]: readonly SubQuestion[]): boolean {
+  return others.length === 0 && !question?.multiple && !question?.secret && (question?.options.length ?? 0) > 0;
+}
+
 interface OrdinaryCardProps extends QuestionCardProps {
   readonly card: CardState;
 }
@@ -134,7 +139,7 @@ function OrdinaryCard({ request, source, mode, directory, card }: OrdinaryCardPr
   const [first] = questions;
   const { busy, answers, replyError, hasStopFailed } = card;
   const isOneClick = isSingleChoice(questions);
-  const needsActions = !isOneClick || (answers.typed[0] ?? "") !== "";
+  const needsActions = !isOneClick || (answers.custom[0] ?? "") !== "";
   const headline = questions.length === 1 && first && isHeadline(first) ? first.question : undefined;
   const isWarning = questions.some(
     ({ header, question }) => header === SSH_HOST_KEY_HEADER && parseSshHostKeyQuestion(question).warning,
@@ -274,13 +279,13 @@ function AnswerField({
     onChange: (event: ChangeEvent<HTMLInputElement>) => card.type(index, event.currentTarget.value),
   };
   if (question.secret) return <SecretField {...field} field={card.field(index)} />;
-  if (!allowsTyping(question)) return null;
+  if (question.custom === false) return null;
   return (
     <TextField
       {...field}
       ref={card.field(index)}
       placeholder={translate("question.custom")}
-      value={card.answers.typed[index] ?? ""}
+      value={card.answers.custom[index] ?? ""}
     />
   );
 }

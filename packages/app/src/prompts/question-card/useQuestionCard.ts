@@ -1,5 +1,5 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
-import type { QuestionRecord } from "@ostrel/protocol/engine";
+import type { QuestionRecord, SubQuestion } from "@ostrel/protocol/engine";
 import { createRef, type RefObject, useEffect, useRef, useState } from "react";
 import { applyPermissionLevel, refreshTrustState } from "../../composer/rules/permissionLevels";
 import {
@@ -16,8 +16,9 @@ import { sendQueue } from "../../state/sendQueue";
 import type { PlanExitQuestion } from "../../thread/models/planQuestion";
 import { planExitModeForLabel } from "../../thread/models/questions";
 import type { PermissionLevel } from "../../util/settingsCore";
+import { answersToSend, chooseOption, type GivenAnswers, hasAnswer, noAnswers, typeAnswer } from "../answers";
 import { getSentQuestions, useSentQuestions } from "../sentQuestions";
-import { answersToSend, type CardAnswers, canSubmit, chooseOption, hasAnswer, NO_ANSWERS, typeAnswer } from "./answers";
+import { SSH_HOST_KEY_HEADER } from "./sshHostKey";
 
 export interface QuestionCardInput {
   readonly runtime: EngineRuntime;
@@ -29,19 +30,28 @@ export interface QuestionCardInput {
 }
 
 const MAX_KEPT_ANSWERS = 64;
-const keptAnswers = new LimitedMap<string, CardAnswers>(MAX_KEPT_ANSWERS);
+const keptAnswers = new LimitedMap<string, GivenAnswers>(MAX_KEPT_ANSWERS);
 
 /** Answers of an inline card outlive the card; secrets never leave their fields. */
 function useAnswers({ sessionID, id, questions }: QuestionRecord) {
   const key = JSON.stringify([sessionID, id, questions]);
-  const [answers, setAnswers] = useState<CardAnswers>(() => ({
-    ...(keptAnswers.get(key) ?? NO_ANSWERS),
-    hasSecret: {},
+  const [answers, setAnswers] = useState<GivenAnswers>(() => ({
+    ...(keptAnswers.get(key) ?? noAnswers(questions)),
+    hasSecret: undefined,
   }));
   useEffect(() => {
     keptAnswers.set(key, answers);
   }, [key, answers]);
   return [answers, setAnswers] as const;
+}
+
+function needsAnswer({ options, custom, secret, header }: SubQuestion): boolean {
+  return secret === true || (options.length === 0 && custom !== false) || header === SSH_HOST_KEY_HEADER;
+}
+
+function canSubmit(questions: readonly SubQuestion[], answers: GivenAnswers): boolean {
+  const isAnswered = questions.map((_, index) => hasAnswer(answers, index));
+  return isAnswered.some(Boolean) && questions.every((question, index) => isAnswered[index] || !needsAnswer(question));
 }
 
 export function useQuestionCard({ runtime, directory, request, plan, isConfirmation }: QuestionCardInput) {
@@ -64,7 +74,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
   };
   const emptySecrets = () => {
     for (const [index, { current }] of fields.current) if (current && questions[index]?.secret) current.value = "";
-    setAnswers((last) => ({ ...last, hasSecret: {} }));
+    setAnswers((last) => ({ ...last, hasSecret: undefined }));
   };
 
   /** One reply, rejection or stop at a time. */
@@ -97,7 +107,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
   }
 
   function focusUnanswered(): void {
-    const index = questions.findIndex((question, at) => !hasAnswer(question, at, answers) && field(at).current);
+    const index = questions.findIndex((_, at) => !hasAnswer(answers, at) && field(at).current);
     if (index >= 0) field(index).current?.focus();
   }
 
@@ -107,7 +117,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
       focusUnanswered();
       return;
     }
-    const toSend = answersToSend(questions, current, (index) => field(index).current?.value ?? "");
+    const toSend = answersToSend(current, questions, (index) => field(index).current?.value ?? "");
     const level = plan?.protocol === "modern" && given ? planExitModeForLabel(given) : undefined;
     await run(async () => {
       if (level === "manual" && !(await restrict())) return;

@@ -4,17 +4,23 @@ import { requestFailureText } from "../../i18n/requestFailures";
 import { type MessageDescriptor, makeMessageDescriptor, translate } from "../../i18n/translate";
 import { questionResolutionState } from "../../thread/models/questions";
 import { perOwner } from "../../util/store";
+import {
+  answersToSend,
+  chooseOption,
+  type GivenAnswers,
+  hasAnswer,
+  noAnswers,
+  replaceAt,
+  typeAnswer,
+  withoutAnswer,
+} from "../answers";
 import { createSentQuestions, getSentQuestions } from "../sentQuestions";
 import { clearSecretAnswers, hasSecretAnswer, readSecretAnswer, setSecretAnswer } from "./secretAnswers";
 
 /** Half-given answers. They outlive the views, so that a question may be folded, left and scrolled away. */
-export interface QuestionDraft {
+export interface QuestionDraft extends GivenAnswers {
   /** The sub-question on show. */
   readonly index: number;
-  readonly selected: readonly (readonly string[])[];
-  /** Never a secret. */
-  readonly custom: readonly string[];
-  readonly hasSecret?: readonly boolean[] | undefined;
   /** Confirmed or skipped. */
   readonly answered: readonly boolean[];
   readonly collapsed: boolean;
@@ -26,8 +32,7 @@ export interface QuestionDraft {
 function initialQuestionDraft({ questions }: QuestionRecord): QuestionDraft {
   return {
     index: 0,
-    selected: questions.map(() => []),
-    custom: questions.map(() => ""),
+    ...noAnswers(questions),
     answered: questions.map(() => false),
     collapsed: false,
     pending: false,
@@ -35,74 +40,39 @@ function initialQuestionDraft({ questions }: QuestionRecord): QuestionDraft {
   };
 }
 
-function replaceAt<T>(list: readonly T[], index: number, value: T): readonly T[] {
-  return list.map((each, at) => (at === index ? value : each));
-}
-
-function withSecretFlag(draft: QuestionDraft, index: number, isHeld: boolean): QuestionDraft {
-  return draft.hasSecret ? { ...draft, hasSecret: replaceAt(draft.hasSecret, index, isHeld) } : draft;
-}
-
 // Steps of an answer
 
 export function toggleQuestionOption(draft: QuestionDraft, request: QuestionRecord, label: string): QuestionDraft {
-  const { index, selected } = draft;
+  const { index, answered } = draft;
   const question = request.questions[index];
   if (draft.pending || !question?.options.some((option) => option.label === label)) return draft;
-  const chosen = selected[index] ?? [];
-  const open = { ...draft, answered: replaceAt(draft.answered, index, false), error: "" };
-  if (question.multiple) {
-    const next = chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label];
-    return { ...open, selected: replaceAt(selected, index, next) };
-  }
-  if (question.secret) setSecretAnswer(request, index, "");
-  const single = { ...open, selected: replaceAt(selected, index, [label]), custom: replaceAt(draft.custom, index, "") };
-  return withSecretFlag(single, index, false);
+  if (question.secret && !question.multiple) setSecretAnswer(request, index, "");
+  const chosen = chooseOption(draft, request.questions, index, label);
+  return { ...chosen, answered: replaceAt(answered, index, false), error: "" };
 }
 
 /** The user's own words take the place of a single choice. A secret is held elsewhere. */
 export function typeQuestionAnswer(draft: QuestionDraft, request: QuestionRecord, text: string): QuestionDraft {
-  const { index, selected, custom, answered, hasSecret = request.questions.map(() => false) } = draft;
-  const question = request.questions[index];
-  if (question?.secret) setSecretAnswer(request, index, text);
-  return {
-    ...draft,
-    ...(question?.secret && { hasSecret: replaceAt(hasSecret, index, text !== "") }),
-    custom: replaceAt(custom, index, question?.secret ? "" : text),
-    selected: question?.multiple ? selected : replaceAt(selected, index, []),
-    answered: replaceAt(answered, index, false),
-    error: "",
-  };
+  const { index, answered } = draft;
+  if (request.questions[index]?.secret) setSecretAnswer(request, index, text);
+  const typed = typeAnswer(draft, request.questions, index, text);
+  return { ...typed, answered: replaceAt(answered, index, false), error: "" };
 }
 
 /** Goes on to the next open sub-question. `skip` leaves this one without an answer. */
 export function commitQuestionAnswer(draft: QuestionDraft, skip = false): QuestionDraft {
   if (draft.pending) return draft;
   const { index } = draft;
-  const cleared = skip
-    ? withSecretFlag(
-        { ...draft, selected: replaceAt(draft.selected, index, []), custom: replaceAt(draft.custom, index, "") },
-        index,
-        false,
-      )
-    : draft;
-  const isEmpty =
-    (cleared.selected[index] ?? []).length === 0 &&
-    (cleared.custom[index] ?? "").trim() === "" &&
-    cleared.hasSecret?.[index] !== true;
-  if (isEmpty && !skip) return draft;
-  const answered = replaceAt(cleared.answered, index, true);
+  if (!skip && !hasAnswer(draft, index)) return draft;
+  const cleared = skip ? { ...draft, ...withoutAnswer(draft, index) } : draft;
+  const answered = replaceAt(draft.answered, index, true);
   const later = answered.findIndex((isAnswered, at) => at > index && !isAnswered);
   const next = later === -1 ? answered.indexOf(false) : later;
   return { ...cleared, answered, index: next === -1 ? index : next, error: "" };
 }
 
 function questionDraftAnswers(draft: QuestionDraft, request: QuestionRecord): string[][] {
-  return request.questions.map((question, index) => {
-    const typed = draft.custom[index] ?? "";
-    const text = question.secret ? readSecretAnswer(request, index) || typed : typed.trim();
-    return [...(draft.selected[index] ?? []), ...(text === "" ? [] : [text])];
-  });
+  return answersToSend(draft, request.questions, (index) => readSecretAnswer(request, index));
 }
 
 export function isFullyAnswered({ answered }: QuestionDraft): boolean {

@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
 import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { getRuntimeChangeSignal } from "../../runtime/provider/changeSignal";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useRuntime, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useStoreValue } from "../../ui/hooks";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import { getSessionCatalogLoader } from "../lists/catalogue";
 import type { OverviewSnapshots } from "../lists/overviewPoller";
 import { sessionContextOf } from "./attention";
@@ -85,38 +86,32 @@ export interface SessionRevisions {
 export function useSessionRevisions(directory: string, sessionID: string): SessionRevisions {
   const runtime = useRuntime();
   const tracker = requireRevisionTracker(runtime);
-  const text = useRuntimeSelector(
-    () =>
-      JSON.stringify([
-        tracker.contentCacheEpoch(runtime.store.version),
-        tracker.workflowActivitySnapshot(directory, sessionID),
-        tracker.threadSnapshot(directory, sessionID),
-      ]),
+  const revisions = useStableRuntimeSelector(
+    () => ({
+      contentEpoch: tracker.contentCacheEpoch(runtime.store.version),
+      workflowActivity: tracker.workflowActivitySnapshot(directory, sessionID),
+      thread: tracker.threadSnapshot(directory, sessionID),
+    }),
     [runtime, tracker, directory, sessionID],
   );
   return useMemo(() => {
-    const [contentEpoch = "", workflowActivity = ""]: string[] = JSON.parse(text);
+    const { contentEpoch, workflowActivity } = revisions;
     return {
       contentEpoch,
       workflowActivity,
       message: (messageID) => `${contentEpoch}:${tracker.messageContentRevision(directory, sessionID, messageID)}`,
     };
-  }, [text, tracker, directory, sessionID]);
+  }, [revisions, tracker, directory, sessionID]);
 }
 
 // Lists
 
 const NO_OVERVIEW: OverviewSnapshots = new Map();
 
-function useStableDirectories(directories: readonly string[]): readonly string[] {
-  const text = JSON.stringify([...new Set(directories)]);
-  return useMemo(() => JSON.parse(text), [text]);
-}
-
 /** The sessions of the open projects, as they are now. */
 export function useWorkspaceSummaries(directories: readonly string[]): SessionCatalog {
   const summaries = getWorkspaceSessionSummaries(useRuntime());
-  const wanted = useStableDirectories(directories);
+  const wanted = useSameWhileEqual([...new Set(directories)]);
   return useSyncExternalStore(summaries.subscribe, () => summaries.getSnapshot(wanted));
 }
 
@@ -131,7 +126,7 @@ export function useWorkspaceSessionCatalog(
 ): SessionCatalog {
   const runtime = useRuntime();
   const loader = getSessionCatalogLoader(runtime);
-  const wanted = useStableDirectories(directories);
+  const wanted = useSameWhileEqual([...new Set(directories)]);
   const summaries = useWorkspaceSummaries(wanted);
   const loaded = useStoreValue(loader);
   useEffect(() => {

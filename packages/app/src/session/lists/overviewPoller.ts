@@ -4,6 +4,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import { useEffect, useMemo, useState } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import { callEngine } from "../../util/engineHttp";
 import {
   applyOverviewEvent,
@@ -168,14 +169,13 @@ export function useSessionOverviewSnapshots(
   enabled: boolean,
   revision = 0,
 ): OverviewSnapshots {
-  const key = JSON.stringify(directories);
-  const subject = useMemo(() => ({ runtime, key, revision }), [runtime, key, revision]);
-  const known = useMemo(() => knownOverview(subject.runtime, JSON.parse(subject.key), Date.now()), [subject]);
+  const wanted = useSameWhileEqual(directories);
+  const subject = useMemo(() => ({ runtime, wanted, revision }), [runtime, wanted, revision]);
+  const known = useMemo(() => knownOverview(subject.runtime, subject.wanted, Date.now()), [subject]);
   const [latest, setLatest] = useState<{ readonly subject: object; readonly snapshots: OverviewSnapshots }>();
   useEffect(() => {
     if (!enabled) return;
-    const polled: string[] = JSON.parse(subject.key);
-    return startOverviewPoller(subject.runtime, polled, (snapshots) => setLatest({ subject, snapshots }));
+    return startOverviewPoller(subject.runtime, subject.wanted, (snapshots) => setLatest({ subject, snapshots }));
   }, [subject, enabled]);
   if (!enabled) return NO_SNAPSHOTS;
   return latest?.subject === subject ? latest.snapshots : known;

@@ -84,20 +84,26 @@ export function isTaskStatusTool(name: unknown): boolean {
   return normalizeToolName(name) === "task_status";
 }
 
+export const READ_TOOLS: ReadonlySet<string> = new Set(["read"]);
+export const SEARCH_TOOLS: ReadonlySet<string> = new Set(["glob", "grep", "search", "codesearch", "code_search"]);
 /** The engine may report the patch tool under either of its names. */
 export const EDIT_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "patch", "apply_patch"]);
+export const COMMAND_TOOLS: ReadonlySet<string> = new Set(["bash", "shell", "terminal"]);
+export const SSH_TOOLS: ReadonlySet<string> = new Set(["ssh_connect", "ssh_exec", "ssh_disconnect"]);
+export const WEB_SEARCH_TOOLS: ReadonlySet<string> = new Set(["websearch", "web_search"]);
+export const WEB_TOOLS: ReadonlySet<string> = new Set([...WEB_SEARCH_TOOLS, "webfetch", "web_fetch"]);
 
 export type ActivityFamily = "files" | "search" | "edits" | "terminal" | "web" | "other";
 
-const FAMILY_TOOLS: readonly (readonly [ActivityFamily, readonly string[]])[] = [
-  ["files", ["read"]],
-  ["search", ["glob", "grep", "search", "codesearch", "code_search"]],
-  ["edits", [...EDIT_TOOL_NAMES]],
-  ["terminal", ["bash", "shell", "terminal", "ssh_connect", "ssh_exec", "ssh_disconnect"]],
-  ["web", ["websearch", "web_search", "webfetch", "web_fetch", ...BROWSER_TOOL_NAMES]],
+const FAMILY_TOOLS: readonly (readonly [ActivityFamily, Iterable<string>])[] = [
+  ["files", READ_TOOLS],
+  ["search", SEARCH_TOOLS],
+  ["edits", EDIT_TOOL_NAMES],
+  ["terminal", [...COMMAND_TOOLS, ...SSH_TOOLS]],
+  ["web", [...WEB_TOOLS, ...BROWSER_TOOL_NAMES]],
 ];
 const FAMILY_BY_TOOL: ReadonlyMap<string, ActivityFamily> = new Map(
-  FAMILY_TOOLS.flatMap(([family, tools]) => tools.map((tool) => [tool, family] as const)),
+  FAMILY_TOOLS.flatMap(([family, tools]) => [...tools].map((tool) => [tool, family] as const)),
 );
 
 /** Calls that fold into groups of technical work. */

@@ -3,10 +3,9 @@ import type { BackgroundActivityState } from "../../prompts/background/states";
 import {
   QUIET_RESPONSE_PHASES,
   type ResponsePhase,
-  type ResponseStatus,
   resolveResponseStatus,
 } from "../../prompts/turn-status/responsePhase";
-import { useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { ThreadModel } from "./useThreadModel";
 
 /** What the line below the last answer says. */
@@ -35,22 +34,19 @@ export function useStatusLine(model: ThreadModel): StatusLine {
   const { backgroundActivity: activity, workflowData } = background;
   const { state, states, runCount, snapshotUnknown } = activity;
   // A streamed word may be the latest thought, or the first one of the answer after it.
-  const response = useRuntimeSelector(() =>
-    JSON.stringify(
-      resolveResponseStatus({
-        busy: running,
-        retry: model.status === "retry",
-        stopping: model.stopping,
-        question: model.hasPendingQuestions,
-        approval: model.hasPendingPermissions || model.waitingToolReferences.size > 0,
-        outcome: model.outcome.outcome,
-        turnID: model.currentTurnID,
-        messages: model.viewMessages,
-        parts: model.viewParts,
-      }),
-    ),
+  const { phase, detail } = useStableRuntimeSelector(() =>
+    resolveResponseStatus({
+      busy: running,
+      retry: model.status === "retry",
+      stopping: model.stopping,
+      question: model.hasPendingQuestions,
+      approval: model.hasPendingPermissions || model.waitingToolReferences.size > 0,
+      outcome: model.outcome.outcome,
+      turnID: model.currentTurnID,
+      messages: model.viewMessages,
+      parts: model.viewParts,
+    }),
   );
-  const { phase, detail }: ResponseStatus = JSON.parse(response);
   const hasNotice = model.errors.currentUnbound.length > 0 || model.errors.byRow.has(model.rows.at(-1)?.id ?? "");
   const isQuiet = QUIET_RESPONSE_PHASES.has(phase);
   const isUncertain = runCount > 0 && (snapshotUnknown || UNSETTLED_CONNECTIONS.has(workflowData.connection));

@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { FindMessage } from "../../thread/find/findText";
 import { compactionNoticeText, compactionPhaseLabel } from "../../thread/models/compaction";
-import { useKeyed } from "../../ui/useKeyed";
+import { useSameWhileEqual } from "../../ui/useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 export type ReportFindMessages = (report: {
@@ -19,14 +19,11 @@ export function useCompactionFindMessages(
   sessionID: string,
   report: ReportFindMessages | undefined,
 ): void {
-  const { rows, compaction, notices, errors } = model;
-  const locale = useLocale();
-  const found = useKeyed([report !== undefined, rows, compaction, notices, errors, locale], () =>
-    report ? JSON.stringify(findMessages(model)) : "[]",
-  );
+  useLocale();
+  const messages = useSameWhileEqual(report ? findMessages(model) : []);
   useLayoutEffect(() => {
-    report?.({ directory, sessionID, messages: JSON.parse(found) });
-  }, [report, directory, sessionID, found]);
+    report?.({ directory, sessionID, messages });
+  }, [report, directory, sessionID, messages]);
   useLayoutEffect(() => () => report?.({ directory, sessionID, messages: [] }), [report, directory, sessionID]);
 }
 

@@ -10,7 +10,18 @@ import {
   summarizeDocOperations,
 } from "../../../thread/models/docOperations";
 import { toolFields } from "../../../thread/models/records";
-import { browserToolAction, isBrowserTool, summarizeBrowserToolArgument } from "../../../thread/models/toolFamilies";
+import {
+  browserToolAction,
+  COMMAND_TOOLS,
+  EDIT_TOOL_NAMES,
+  isBrowserTool,
+  READ_TOOLS,
+  SEARCH_TOOLS,
+  SUBAGENT_TOOL_NAMES,
+  summarizeBrowserToolArgument,
+  WEB_SEARCH_TOOLS,
+  WEB_TOOLS,
+} from "../../../thread/models/toolFamilies";
 import { bashExitCode, describeToolInterruption, resolveToolStatus } from "../../../thread/models/toolStatus";
 import { sessionToolCallKey } from "../../../util/ids";
 import { pathBaseName, trimTrailingSeparators } from "../../../util/paths";
@@ -53,41 +64,22 @@ export function toolOperationTarget(part: ToolPart): string | undefined {
   const tool = part.tool.trim().toLowerCase();
   const browserAction = browserToolAction(tool);
   if (browserAction) return summarizeBrowserToolArgument(browserAction, input);
-  switch (tool) {
-    case "read":
-    case "write":
-    case "edit":
-    case "patch":
-    case "apply_patch":
-      return fileNameOf(input["filePath"]) ?? fileNameOf(input["path"]) ?? fileNameOf(title);
-    case "glob":
-    case "grep":
-    case "search":
-    case "codesearch":
-    case "code_search":
-    case "list":
-      return firstLineSummary(input["pattern"]) ?? fileNameOf(input["path"]);
-    case "websearch":
-    case "web_search":
-      return firstLineSummary(input["query"]);
-    case "webfetch":
-    case "web_fetch": {
-      const url = trimmed(input["url"]);
-      return url && URL.canParse(url) ? new URL(url).hostname.slice(0, MAX_TARGET_CHARS) : firstLineSummary(url);
-    }
-    case "task":
-    case "team_spawn":
-    case "task_resume":
-      return firstLineSummary(input["description"]) ?? firstLineSummary(input["prompt"]) ?? firstLineSummary(title);
-    case "skill":
-      return firstLineSummary(input["name"]) ?? firstLineSummary(input["skill"]);
-    case "bash":
-    case "shell":
-    case "terminal":
-      return firstLineSummary(input["description"]);
-    default:
-      return firstLineSummary(title);
+  if (READ_TOOLS.has(tool) || EDIT_TOOL_NAMES.has(tool)) {
+    return fileNameOf(input["filePath"]) ?? fileNameOf(input["path"]) ?? fileNameOf(title);
   }
+  if (SEARCH_TOOLS.has(tool) || tool === "list") {
+    return firstLineSummary(input["pattern"]) ?? fileNameOf(input["path"]);
+  }
+  if (WEB_SEARCH_TOOLS.has(tool)) return firstLineSummary(input["query"]);
+  if (WEB_TOOLS.has(tool)) {
+    const url = trimmed(input["url"]);
+    return url && URL.canParse(url) ? new URL(url).hostname.slice(0, MAX_TARGET_CHARS) : firstLineSummary(url);
+  }
+  if (SUBAGENT_TOOL_NAMES.has(tool)) {
+    return firstLineSummary(input["description"]) ?? firstLineSummary(input["prompt"]) ?? firstLineSummary(title);
+  }
+  if (tool === "skill") return firstLineSummary(input["name"]) ?? firstLineSummary(input["skill"]);
+  return firstLineSummary(COMMAND_TOOLS.has(tool) ? input["description"] : title);
 }
 
 /** An operation, with the call that did it. */
