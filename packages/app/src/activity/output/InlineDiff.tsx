@@ -128,8 +128,8 @@ function DiffFileBody({ file, hunkHeader, syntax, collapseUnchanged }: DiffFileB
     <>
       {hunks.map((hunk, index) => {
         const gap = gaps?.before[index];
-        // A short header shares the row of the lines that were left out.
-        const isInGap = gap !== undefined && hunkHeader === "compact";
+        // A short header shares the row of the lines that were left out. Without such a row the change begins at line 1.
+        const isInGap = gaps !== undefined && hunkHeader === "compact";
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: two hunks may begin at the same line
           <Fragment key={`${index}:${hunk.oldStart}:${hunk.newStart}`}>

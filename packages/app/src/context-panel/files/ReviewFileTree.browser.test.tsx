@@ -3,13 +3,14 @@ import { expect, onTestFinished, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { buildChangedFileTree } from "../../thread/models/fileChanges";
 import { ReviewFileTree } from "./ReviewFileTree";
+import "../../ui/base.css";
 
 const FILES = Array.from({ length: 3000 }, (_, index) => ({
   path: `src/part${index % 20}/file${index}.ts`,
   status: "modified" as const,
 }));
 
-test("of thousands of files only those in view are rendered, and the keyboard reaches all", async () => {
+function show(files: typeof FILES, onSelect = (_path: string) => {}): HTMLElement {
   const place = document.createElement("div");
   place.style.cssText = "display: flex; height: 400px; width: 240px";
   document.body.append(place);
@@ -18,22 +19,33 @@ test("of thousands of files only those in view are rendered, and the keyboard re
     root.unmount();
     place.remove();
   });
-  let selected = "";
   root.render(
     <ReviewFileTree
       label="Files"
       testID="tree"
       fileTestID="file"
-      nodes={buildChangedFileTree(FILES)}
+      nodes={buildChangedFileTree(files)}
       activePath={undefined}
       queryActive={false}
       collapsed={new Set()}
       onToggleDirectory={() => {}}
-      onSelect={(path) => {
-        selected = path;
-      }}
+      onSelect={onSelect}
     />,
   );
+  return place;
+}
+
+test("a long name deep in folders shows how it begins", async () => {
+  const paths = ["a/1", "a/b/1", "a/b/c/1", "a/b/c/d/1", "a/b/c/d/e/1", "a/b/c/d/e/f/CapacityPerimeter.tsx"];
+  const place = show(paths.map((path) => ({ path, status: "modified" })));
+  await expect.poll(() => place.querySelector(".tree-name-start")?.getBoundingClientRect().width).toBeGreaterThan(30);
+});
+
+test("of thousands of files only those in view are rendered, and the keyboard reaches all", async () => {
+  let selected = "";
+  const place = show(FILES, (path) => {
+    selected = path;
+  });
   const rows = () => place.querySelectorAll('[role="treeitem"]');
   const focused = () => document.activeElement?.getAttribute("data-tree-row");
   await expect.poll(() => rows().length).toBeGreaterThan(15);

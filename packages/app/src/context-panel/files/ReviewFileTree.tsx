@@ -71,11 +71,7 @@ function startOfEnd(name: string): number {
 /** A long name loses its middle: its end tells the files apart. */
 function MiddleTruncatedLabel({ name }: { readonly name: string }) {
   if (SHORT_NAME.test(name)) {
-    return (
-      <span className="tree-name" title={name}>
-        {name}
-      </span>
-    );
+    return <span title={name}>{name}</span>;
   }
   const middle = startOfEnd(name);
   return (

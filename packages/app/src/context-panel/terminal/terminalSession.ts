@@ -22,6 +22,9 @@ import {
 } from "./sizing";
 import { createTerminalContextMenu, pastedText } from "./terminalMenu";
 
+/** A terminal measures its letters once: by those of another font, its rows would be too low. */
+await document.fonts.load('1em "Ostrel Mono"', "W─").catch(() => {});
+
 const RESIZE_DELAY_MS = 150;
 /** About as many lines as the output holds that waits for a hidden terminal. */
 const SCROLLBACK_LINES = 50_000;
@@ -60,11 +63,11 @@ function readTerminalTheme(element: HTMLElement): TerminalTheme {
   return Object.fromEntries(colors.filter(([, color]) => color !== ""));
 }
 
-/** The page's own code font, in the size of the interface. */
+/** The page's own code font, in the size of the interface. Between higher lines, frames and trees would have gaps. */
 function readTerminalFont(element: HTMLElement): TerminalFont {
   const style = getComputedStyle(element);
   const fontSize = Number.parseFloat(style.fontSize) || 13;
-  return { fontFamily: style.fontFamily, fontSize, fontWeight: 400, fontWeightBold: 700, lineHeight: 1.3 };
+  return { fontFamily: style.fontFamily, fontSize, fontWeight: 400, fontWeightBold: 700, lineHeight: 1 };
 }
 
 /** One terminal of the engine, with its connection. It isn't opened again once the engine has closed it. */

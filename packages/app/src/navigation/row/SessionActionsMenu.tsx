@@ -1,4 +1,4 @@
-import { AppWindow, Archive, Ellipsis, GitFork, PencilLine, Trash2 } from "lucide-react";
+import { Archive, Ellipsis, GitFork, Pencil, PictureInPicture2, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
@@ -91,13 +91,13 @@ function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
         </MenuItem>
       )}
       {onOpenInNewWindow && (
-        <MenuItem icon={<AppWindow className="i" />} onSelect={onOpenInNewWindow}>
+        <MenuItem icon={<PictureInPicture2 className="i" />} onSelect={onOpenInNewWindow}>
           {translate("session.openNewWindow")}
         </MenuItem>
       )}
       <MenuItem
         ref={renameRef}
-        icon={<PencilLine className="i" />}
+        icon={<Pencil className="i" />}
         onSelect={() => triggerRef.current && onRename(triggerRef.current)}
       >
         {translate("session.rename")}

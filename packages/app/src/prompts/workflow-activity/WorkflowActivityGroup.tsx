@@ -57,7 +57,6 @@ export function WorkflowActivityGroup({ group, groups = group ? [group] : [], ..
           setIsOpen(!isOpen);
         }}
       >
-        <ChevronRight className="i i-s chev" />
         <span>{translate("wb.activity.title")}</span>
         <span className="muted">{translate("wb.activity.count", { count: entries.length })}</span>
         {summary && (
@@ -71,6 +70,7 @@ export function WorkflowActivityGroup({ group, groups = group ? [group] : [], ..
             {translate("wb.activity.attention", { count: attention })}
           </span>
         )}
+        <ChevronRight className="i i-s chev" />
       </button>
       <div id={id} hidden={!isOpen}>
         {isOpen && <WorkflowActivityBody groups={filled} {...parts} />}

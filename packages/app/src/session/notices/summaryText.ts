@@ -64,5 +64,5 @@ export function notificationKindLabel(kind: NotificationKind): string {
 export function formatNotificationTime(time: number): string {
   const date = new Date(time);
   if (!(time > 0) || Number.isNaN(date.getTime())) return "";
-  return date.toLocaleTimeString(getLocale(), { hour: "2-digit", minute: "2-digit" });
+  return date.toLocaleTimeString(getLocale(), { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
 }
