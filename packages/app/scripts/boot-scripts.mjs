@@ -62,9 +62,13 @@ export async function withBootScripts(html) {
     loader: "css",
     minify: true,
   });
-  const [language, ...scripts] = await Promise.all([LANGUAGE_SCRIPT, ...HEAD_SCRIPTS].map(inlineScript));
-  const head = [`<style>${styles.code.trim()}</style>`, ...scripts].join("\n");
-  return html.replace("<!--boot-->", () => head).replace("<!--boot-language-->", () => language);
+  const [language, evidence, theme, guard] = await Promise.all([LANGUAGE_SCRIPT, ...HEAD_SCRIPTS].map(inlineScript));
+  // Storage that a document opens before the browser has noted the document looks empty and keeps nothing. So what reads
+  // it stands below the style sheet, for which scripts wait.
+  return html
+    .replace("<!--boot-->", () => `<style>${styles.code.trim()}</style>\n${guard}`)
+    .replace("</head>", () => `${evidence}\n${theme}\n</head>`)
+    .replace("<!--boot-language-->", () => language);
 }
 
 /** The Vite plugin for it. */

@@ -67,6 +67,12 @@ it("knows theme, sizes and earlier use before the document has anything to paint
   expect(await page.evaluate("found")).toEqual(["mono", "--ui-font-size: 16px; --conversation-font-size: 18px;", true]);
 });
 
+it("leaves the storage alone until the style sheet has come", async () => {
+  const sheet = '<link rel="stylesheet" href="./style.css">';
+  const whole = await withBootScripts(`<head><!--boot-->${sheet}</head><body><!--boot-language--></body>`);
+  expect(whole.indexOf("localStorage")).toBeGreaterThan(whole.indexOf(sheet));
+});
+
 describe("watching the start", () => {
   it.each([
     ["no language chosen", {}, "Ostrel 暂时无法启动"],

@@ -40,7 +40,9 @@ it.runIf(process.platform !== "win32")("lets a slow browser store what its pages
   const folder = mkdtempSync(join(tmpdir(), "ostrel-test-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   const page = join(folder, "page.html");
-  writeFileSync(page, "<script>localStorage.draft = 'begun words'; document.title = 'stored'</script>");
+  // Not inline: a document's storage that is opened before the browser has noted the document keeps nothing.
+  writeFileSync(page, "<script src='page.js'></script>");
+  writeFileSync(join(folder, "page.js"), "localStorage.draft = 'begun words'; document.title = 'stored'");
   const args = ["--headless=new", "--no-sandbox", "--no-first-run", "--remote-debugging-pipe"];
   const book = createTargetBook({ application: true });
   const address = `--app=${pathToFileURL(page)}#w1`;

@@ -53,8 +53,7 @@ export function pageOf(contents: WebContents): Guest {
     get zoom() {
       return contents.getZoomFactor();
     },
-    // It throws at once when the page has gone.
-    load: async (url) => contents.loadURL(url),
+    load: (url) => contents.loadURL(url),
     run: (code) => contents.executeJavaScript(code),
     send: (channel, ...values) => contents.send(channel, ...values),
     press: ({ type, keyCode, modifiers }) => contents.sendInputEvent({ type, keyCode, modifiers: [...modifiers] }),
