@@ -651,29 +651,22 @@ test("queued prompts wait until a stricter level is confirmed; why that failed s
   expect(isPaused()).toBe(false);
 });
 
-test("after a failed choice the engine's level is read by itself, unless the next choice comes first", async () => {
+test("after a failed choice the level is read by itself, and the engine gets none that is laxer than chosen", async () => {
   updateSettings(undefined, { composerPermissionLevel: "auto" });
   const { engine } = await open({}, [{ get: "/session/*/auto-mode", reply: { ...MANUAL, active: true } }]);
   const trigger = () => find("composer-run-mode-trigger")?.dataset;
-  const choosePlan = async () => {
-    find("composer-run-mode-trigger")?.click();
-    await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
-    find("composer-run-mode-item")?.click();
-  };
-  const failToChoose = async () => {
+  for (const mode of ["plan", "auto"]) {
     engine.answer({ post: "/session/*/auto-mode", status: 503, reply: {} });
     engine.answer({ get: "/session/*/auto-mode", status: 503, reply: {} });
-    await choosePlan();
+    find("composer-run-mode-trigger")?.click();
+    await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
+    document.querySelector<HTMLElement>(`[data-wire-run-mode="${mode}"]`)?.click();
     await expect.poll(trigger).toMatchObject({ permissionPhase: "failed" });
     engine.answer({ get: "/session/*/auto-mode", reply: MANUAL });
-  };
-  await failToChoose();
-  engine.answer({ post: "/session/*/auto-mode", reply: MANUAL, delayMs: 1_500 });
-  await choosePlan();
-  await expect.poll(trigger, { timeout: 5_000 }).toMatchObject({ permissionPhase: "ready", mode: "plan" });
-  await failToChoose();
-  await expect.poll(trigger, { timeout: 5_000 }).toMatchObject({ permissionPhase: "ready" });
-  expect(engine.requests).not.toContainEqual(expect.objectContaining({ body: { active: true } }));
+    await expect.poll(trigger, { timeout: 5_000 }).toMatchObject({ permissionPhase: "ready", mode: "manual" });
+  }
+  const written = engine.requests.filter(({ method }) => method === "POST").map(({ body }) => body);
+  expect(written).toEqual([{ active: false }, { active: true }]);
 });
 
 test("the run-mode menu leads to an explanation of its levels", async () => {

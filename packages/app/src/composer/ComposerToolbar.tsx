@@ -6,6 +6,7 @@ import { ModelControls } from "./controls/ModelControls";
 import { RunModes } from "./controls/RunModes";
 import { UtilityMenu } from "./controls/UtilityMenu";
 import { useToolbarFit } from "./controls/useToolbarFit";
+import { modelInUse } from "./rules/models";
 import type { ComposerBinding } from "./useComposer";
 
 export interface ComposerToolbarProps {
@@ -15,7 +16,7 @@ export interface ComposerToolbarProps {
 
 /** How the next prompt runs; it stands below the box. */
 export function ComposerToolbar({ binding, utilitiesRef }: ComposerToolbarProps) {
-  const { state, permissionView, ultra } = binding;
+  const { core, state, permissionView, ultra } = binding;
   const { prefs, goalDraft } = state;
   const rowRef = useRef<HTMLDivElement>(null);
   const { entry, isUnknown, sync } = permissionView;
@@ -23,8 +24,7 @@ export function ComposerToolbar({ binding, utilitiesRef }: ComposerToolbarProps)
     rowRef,
     JSON.stringify([
       getLocale(),
-      prefs.model,
-      prefs.variant,
+      modelInUse(prefs, core.instance()?.providers),
       prefs.executionIntent,
       goalDraft,
       entry,

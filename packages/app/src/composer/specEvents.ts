@@ -3,18 +3,17 @@ import { chineseText } from "../i18n/translate";
 import { workObstacle } from "../runtime/workspace/workObstacle";
 import { clearSessionError } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
-import { loadSettings } from "../state/settings";
 import { acknowledgeStopRequest } from "../state/stopRequests";
 import { parseSpecAction, type SpecAction } from "../thread/models/specAction";
 import type { ComposerCore } from "./composerCore";
 import type { ComposerNotice } from "./composerModel";
 import { PAUSE_GOAL_FOR_SPEC } from "./controls/intents";
 import { isHistoricalDraftBusy } from "./drafts/draftLock";
-import { delegationPreferencesForRequest, resolveAvailableModel, validVariantOf } from "./rules/models";
+import { formatModelRef, modelInUse, resolveAvailableModel } from "./rules/models";
 import { systemPromptFor } from "./rules/systemPrompts";
 import { type SpecRefineResult, type SpecSubmitResult, specActionBlockReason } from "./spec/specRequests";
 import { createSpecActionPart, createSpecInitialPart, mergeRefineIntoDraft, specActionPrompt } from "./spec/specTexts";
-import { isStreamConnected, parentModelOf, type SubmissionParts } from "./submission/checks";
+import { isStreamConnected, type SubmissionParts } from "./submission/checks";
 
 /** An action of the spec panel for this conversation that has no answer yet. */
 function readAction(core: ComposerCore, detail: Record<string, unknown>): SpecAction | undefined {
@@ -60,13 +59,13 @@ export function answerSpecPrepare(parts: SubmissionParts, detail: unknown): void
   if (action) detail["result"] = prepare(parts, action);
 }
 
-function hasChosenModel(core: ComposerCore): boolean {
+/** The model on show can be used. */
+function hasModel(core: ComposerCore): boolean {
   const providers = core.instance()?.providers;
-  const { model, variant } = core.getSnapshot().prefs;
   if (!providers || workObstacle(core.runtime, core.directory)) return false;
-  // Without a choice the composer shows the default model, so that one is meant.
-  if (model === undefined) return resolveAvailableModel(undefined, providers) !== undefined;
-  return resolveAvailableModel(model, providers) === model && validVariantOf(model, variant, providers) === variant;
+  const { model } = modelInUse(core.getSnapshot().prefs, providers);
+  const reference = model && formatModelRef(model);
+  return reference !== undefined && resolveAvailableModel(reference, providers) === reference;
 }
 
 function submit({ core, permission, intents }: SubmissionParts, action: SpecAction): SpecSubmitResult {
@@ -91,18 +90,12 @@ function submit({ core, permission, intents }: SubmissionParts, action: SpecActi
     connected: isStreamConnected(core),
     permissionSettled: !isSendBlocked && !isBlocked,
     ultraPending: ultra.pending || !["ready", "unsupported"].includes(ultra.status),
-    modelAvailable: hasChosenModel(core),
+    modelAvailable: hasModel(core),
   });
   if (reason) return { status: "rejected", reason };
   if (!intents.switchTo("spec", { preserveEntry: true, focus: false })) {
     return { status: "rejected", reason: "active-goal" };
   }
-  const { prefs } = core.getSnapshot();
-  const { model, variant } = parentModelOf(core, prefs);
-  const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, {
-    model,
-    variant,
-  });
   const text = specActionPrompt(action);
   acknowledgeStopRequest(directory, sessionID);
   runtime.store.update((state) => clearSessionError(state, directory, sessionID));
@@ -113,10 +106,8 @@ function submit({ core, permission, intents }: SubmissionParts, action: SpecActi
     request: {
       parts: [createSpecInitialPart(), createSpecActionPart(action), { type: "text", text }],
       agent: "spec",
-      ...(model && { model }),
-      ...(variant && { variant }),
+      ...modelInUse(core.getSnapshot().prefs, instance?.providers),
       system: systemPromptFor(core.inputs().props.mode ?? "code"),
-      ...(delegationPreferences && { delegationPreferences }),
     },
   });
   return { status: "queued", queueID: entry.id };

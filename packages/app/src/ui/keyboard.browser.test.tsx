@@ -966,7 +966,11 @@ test("words typed into a menu delete nothing, and a held key answers no question
   await show(<Questions onDelete={deleted} onDiscard={discarded} />);
   await press("add a word{Enter}{Enter}and another{Enter}");
   expect(deleted).not.toHaveBeenCalled();
-  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1_000);
+  const start = performance.now();
+  const clock = vi.spyOn(performance, "now").mockReturnValue(start + 1_000);
+  await press(" d{Enter}");
+  expect(focused()).toBe("menu");
+  clock.mockReturnValue(start + 2_000);
   await press("d{Enter}");
   await expect.poll(focused).toContain("Really?");
   await press("{Enter}");

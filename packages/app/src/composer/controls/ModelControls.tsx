@@ -2,7 +2,7 @@ import { ChevronDown } from "lucide-react";
 import { useRef } from "react";
 import { translate } from "../../i18n/translate";
 import { displayedEffort } from "../rules/effort";
-import { formatModelRef, parseModelRef, resolveSelectedModel, validVariantOf } from "../rules/models";
+import { formatModelRef, modelInUse, resolveSelectedModel } from "../rules/models";
 import type { ComposerBinding } from "../useComposer";
 import { ModelCapacityPerimeter } from "./CapacityPerimeter";
 import { contextPercentText, useContextPressure } from "./ContextUsage";
@@ -16,13 +16,10 @@ export function ModelControls({ binding }: { binding: ComposerBinding }) {
   const isOpen = state.menu === "model";
   const inventory = useModelInventory(core, isOpen);
   const { providers } = inventory;
-  const { variant } = state.prefs;
-  // Without a choice the provider's default answers.
-  const selected = parseModelRef(state.prefs.model) ?? (providers && resolveSelectedModel(undefined, providers));
+  const { model: selected, variant } = modelInUse(state.prefs, providers);
   const model = selected && formatModelRef(selected);
   const pressure = useContextPressure(core.directory, core.sessionID, resolveSelectedModel(selected, providers));
-  const effective = providers && model ? validVariantOf(model, variant, providers) : variant;
-  const effort = displayedEffort(effective);
+  const effort = displayedEffort(variant);
   const name = model ?? translate("composer.model");
   const context = pressure
     ? [contextPercentText(pressure), pressure.estimated ? translate("conversation.contextEstimated") : ""]
@@ -34,7 +31,7 @@ export function ModelControls({ binding }: { binding: ComposerBinding }) {
         type="button"
         className="tool pill-model"
         data-testid="pill-model"
-        data-selected-reasoning-effort={effective ?? "default"}
+        data-selected-reasoning-effort={variant ?? "default"}
         data-tip={[`${name} / ${effort}`, ...context.filter(Boolean)].join(" · ")}
         aria-label={`${translate("composer.modelAndEffort")}：${name}，${effort}`}
         aria-haspopup="dialog"
@@ -54,7 +51,7 @@ export function ModelControls({ binding }: { binding: ComposerBinding }) {
           binding={binding}
           inventory={inventory}
           selected={selected}
-          variant={effective}
+          variant={variant}
           triggerRef={triggerRef}
         />
       )}

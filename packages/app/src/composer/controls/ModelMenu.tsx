@@ -19,8 +19,9 @@ const MAX_ROWS = 60;
 interface MenuPartProps {
   readonly binding: ComposerBinding;
   readonly inventory: ModelInventory;
-  /** What answers now: the choice, else the provider's default. */
+  /** What answers now, with its effort. */
   readonly selected: ModelRef | undefined;
+  readonly variant: string | undefined;
 }
 
 function InventoryState({ inventory }: { inventory: ModelInventory }) {
@@ -50,7 +51,7 @@ function InventoryState({ inventory }: { inventory: ModelInventory }) {
 }
 
 function ModelList(props: MenuPartProps & { filter: string; onChosen: () => void }) {
-  const { binding, inventory, selected, filter, onChosen } = props;
+  const { binding, inventory, selected, variant, filter, onChosen } = props;
   const { core } = binding;
   const current = selected && formatModelRef(selected);
   const { options, isReady } = inventory;
@@ -68,10 +69,8 @@ function ModelList(props: MenuPartProps & { filter: string; onChosen: () => void
           aria-pressed={id === current}
           disabled={!isReady}
           onClick={() => {
-            const { variant: last, ...prefs } = core.getSnapshot().prefs;
-            // An effort that this model doesn't have would hold up each prompt of who has set up subagents.
-            const variant = validVariantOf(id, last, inventory.providers);
-            core.setPrefs({ ...prefs, model: id, ...(variant && { variant }) });
+            const effort = validVariantOf(id, variant, inventory.providers);
+            core.setPrefs({ ...core.getSnapshot().prefs, model: id, variant: effort });
             onChosen();
           }}
         >
@@ -88,7 +87,7 @@ function ModelList(props: MenuPartProps & { filter: string; onChosen: () => void
   );
 }
 
-function Effort(props: MenuPartProps & { variant: string | undefined; onDone: () => void }) {
+function Effort(props: MenuPartProps & { onDone: () => void }) {
   const { binding, inventory, selected, variant, onDone } = props;
   const { core } = binding;
   const { providers, isReady, refreshState } = inventory;
@@ -96,11 +95,9 @@ function Effort(props: MenuPartProps & { variant: string | undefined; onDone: ()
   const selectedIndex = selectedEffortIndex(canonical, variant);
   const effort = displayedEffort(variant);
   const isTop = isTopEffortSelected({ modelInventoryReady: isReady, optionCount: canonical.length, selectedIndex });
-  const setVariant = (next: string | undefined) => {
-    const { variant: _, ...prefs } = core.getSnapshot().prefs;
-    const model = prefs.model ?? (selected && formatModelRef(selected));
-    core.setPrefs({ ...prefs, ...(model && { model }), ...(next && { variant: next }) });
-  };
+  // The effort belongs to the model on show, which is chosen with it.
+  const setVariant = (next: string | undefined) =>
+    core.setPrefs({ ...core.getSnapshot().prefs, model: selected && formatModelRef(selected), variant: next });
   const emptyKey = isReady
     ? "composer.noEffortOptions"
     : refreshState === "loading"
@@ -161,7 +158,6 @@ function UltraSwitch({ binding }: { binding: ComposerBinding }) {
 }
 
 export interface ModelMenuProps extends MenuPartProps {
-  readonly variant: string | undefined;
   readonly triggerRef: RefObject<HTMLButtonElement | null>;
 }
 
@@ -214,6 +210,7 @@ export function ModelMenu(props: ModelMenuProps) {
         binding={binding}
         inventory={inventory}
         selected={selected}
+        variant={variant}
         filter={filter}
         onChosen={() => setFilter("")}
       />

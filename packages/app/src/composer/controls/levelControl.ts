@@ -140,6 +140,12 @@ export function createLevelControl(core: ComposerCore): LevelControl {
   const runLevel = () =>
     hasSession ? engineLevel() : (core.getSnapshot().prefs.workflowPermission ?? state.getSnapshot().defaultLevel);
 
+  /** What is under way or planned counts no longer: it would bring the level from before back. */
+  const begin = () => {
+    reads.reset();
+    generation += 1;
+    return generation;
+  };
   const isCurrent = (mine: number) => () =>
     generation === mine && !isSessionOwnershipBlocked(runtime, directory, sessionID);
   const read = () => refreshTrustState(runtime, directory, sessionID);
@@ -175,7 +181,6 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       isCurrent: current,
     });
     if (generation !== mine) return;
-    if (result.kind === "ready") reads.reset();
     if (result.kind === "stale") {
       // Another client drives the conversation. When this one may again, the reconciliation starts anew.
       reconciledFor = undefined;
@@ -187,7 +192,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       if (generation !== mine) return;
       const error = describeRequestFailure(result.error, result.phase);
       update({ applying: false, isRead, applied: undefined, syncFailed: true, error });
-      if (!isRead) reads.plan(() => void runReconciliation(generation));
+      if (!isRead) reads.plan(() => void runReconciliation(mine));
     }
   };
 
@@ -238,11 +243,11 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       const { applied, applying } = state.getSnapshot();
       const isSettled = !applying && applied !== undefined && (desired === undefined || applied === desired);
       if (isSettled && !isFirst && isReady && !isBlocked && !isReadOnly()) return;
-      generation += 1;
+      const mine = begin();
       const idle = { syncFailed: false, error: undefined, isRead: false, applied: undefined, trustDialog: undefined };
       if (!hasSession || isReadOnly()) return update({ ...idle, applying: false });
       update({ ...idle, applying: true });
-      if (isReady && !isBlocked) void runReconciliation(generation);
+      if (isReady && !isBlocked) void runReconciliation(mine);
     },
     retry() {
       reconciledFor = undefined;
@@ -259,10 +264,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
         if (persistGlobal) storeDefaultLevel(level);
         return { kind: "success" };
       }
-      generation += 1;
-      // What is planned would bring the level from before back.
-      reads.reset();
-      const mine = generation;
+      const mine = begin();
       const current = isCurrent(mine);
       const succeed = (): ChooseLevelResult => {
         confirm(level);
@@ -304,7 +306,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
           syncFailed,
           error: surfaceError || actual === undefined ? error : undefined,
         });
-        if (actual === undefined) reads.plan(() => void runReconciliation(generation));
+        if (actual === undefined) reads.plan(() => void runReconciliation(mine));
         return { kind: "error", error };
       }
     },
@@ -339,8 +341,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       ];
       control.reconcile();
       return () => {
-        generation += 1;
-        reads.reset();
+        begin();
         reconciledFor = undefined;
         for (const stop of stops) stop();
       };

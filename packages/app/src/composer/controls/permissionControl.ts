@@ -29,6 +29,8 @@ export function createPermissionControl(core: ComposerCore): PermissionControl {
     if (isChoiceBlocked()) return core.update({ menu: undefined });
     if (mode === "plan") {
       const toggles = core.goalToggles();
+      // If this fails, the agent asks before it acts: the level from before may let it go ahead without a plan.
+      core.setPrefs({ ...core.getSnapshot().prefs, workflowPermission: "manual" });
       const { kind } = await levels.choose(core.getSnapshot().prefs.planAutoApproval ? "auto" : "manual", {
         persistGlobal: false,
       });

@@ -1,12 +1,16 @@
 import type { PromptRequest, ProviderInventory } from "@ostrel/protocol/engine";
 import { describe, expect, test } from "vitest";
+import { testPage } from "../../../test/page";
+import { DEFAULT_SETTINGS } from "../../state/settings";
 import {
   assertParentModelUnchanged,
   checkDelegationSupport,
   DelegationCheckError,
   delegationAgentNames,
   describeDelegation,
+  formatModelRef,
   modelCapabilityStatus,
+  modelInUse,
   parseModelRef,
   reconcileRequestModel,
   resolveAvailableModel,
@@ -77,6 +81,27 @@ describe("subagents that were set up for one model", () => {
     model: { providerID: "a", modelID: "a1" },
     delegationPreferences: { version: 1, task: { defaults: { reasoning: { mode: "fixed", variant: "high" } } } },
   };
+
+  const SIGNED_OUT: ProviderInventory = { ...INVENTORY, connected: [] };
+  test.each([
+    ["a/a1", "high", INVENTORY, "a/a1 high", "a/a1 high"],
+    ["a/a1", "low", INVENTORY, "a/a1", "a/a1"],
+    ["a/a1", "high", COMPANY, "b/b1", "a/a1 high"],
+    ["c/c1", "high", INVENTORY, "a/a1", "c/c1"],
+    ["c/c1", "high", undefined, "c/c1 high", "c/c1 high"],
+    [undefined, undefined, INVENTORY, "a/a1", "a/a1"],
+    ["a/a1", "high", SIGNED_OUT, "a/a1", "a/a1"],
+  ] as const)("%s with effort %s gives way only without them", (model, variant, inventory, without, bound) => {
+    const used = () => {
+      const choice = modelInUse({ model, variant }, inventory);
+      return [choice.model && formatModelRef(choice.model), choice.variant].filter(Boolean).join(" ");
+    };
+    testPage();
+    expect(used()).toBe(without);
+    const { delegationPreferences } = request;
+    testPage({ storage: { "ostrel.settings": { ...DEFAULT_SETTINGS, delegationPreferences } } });
+    expect(used()).toBe(bound);
+  });
 
   test("keep a prompt from going to another one", () => {
     expect(() => assertParentModelUnchanged(request, request)).not.toThrow();

@@ -18,6 +18,8 @@ import { asPlainRecord, RESERVED_OBJECT_KEYS } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
 import { modelAllowsText, selectableProviders } from "../../runtime/account/modelOptions";
 import type { EngineClient } from "../../runtime/wire/engineClient";
+import { loadSettings } from "../../state/settings";
+import type { ComposerPrefs } from "./preferences";
 
 /**
  * A remembered model may be gone: its provider signed out, or a company's provider took over. These rules find what is
@@ -165,13 +167,34 @@ function overridesFor(preferences: DelegationPreferences, { model, variant }: Pa
 /**
  * The settings for subagents, to be sent with a request. Nothing when they change nothing for this parent's subagents.
  */
-export function delegationPreferencesForRequest(
+function delegationPreferencesForRequest(
   preferences: DelegationPreferences | undefined,
   parent: ParentChoice,
 ): DelegationPreferences | undefined {
   if (!preferences) return undefined;
   const copy = cloneDelegationPreferences(preferences);
   return overridesFor(copy, parent) ? copy : undefined;
+}
+
+/**
+ * Model and effort that the composer shows and that a prompt goes with: the choice, or what stands in for it while it
+ * can't be used. The choice itself stays as it was made, so it is back after the next sign-in.
+ */
+export function modelInUse(
+  { model, variant }: ComposerPrefs,
+  providers: ProviderInventory | undefined,
+): Pick<PromptRequest, "model" | "variant" | "delegationPreferences"> {
+  const chosen = parseModelRef(model);
+  const effort = validVariantOf(model, variant, providers);
+  const parent = { model: chosen, variant: effort };
+  const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
+  // Where subagents are set up, a model that is gone stays on show: prompts are refused with the reason.
+  const used = (delegationPreferences && chosen) ?? resolveSelectedModel(chosen, providers) ?? chosen;
+  return {
+    ...(used && { model: used }),
+    ...(effort && isSameModel(used, chosen) && { variant: effort }),
+    ...(delegationPreferences && { delegationPreferences }),
+  };
 }
 
 export async function checkDelegationSupport(

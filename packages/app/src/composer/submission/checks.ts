@@ -23,7 +23,7 @@ import type { PermissionControl } from "../controls/permissionControl";
 import { isHistoricalDraftBusy } from "../drafts/draftLock";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
 import { readComposerRunTarget } from "../queue/continuations";
-import { parseModelRef, resolveAvailableModel, resolveSelectedModel } from "../rules/models";
+import { resolveAvailableModel } from "../rules/models";
 import { stricterLevel } from "../rules/permissionLevels";
 import type { ComposerPrefs } from "../rules/preferences";
 import { SubmissionError } from "./refusal";
@@ -195,9 +195,4 @@ export function takeSubmission({ core, permission }: SubmissionParts): Submissio
   core.update({ completion: undefined, workspaceFailure: undefined });
   permission.clearError();
   return submission;
-}
-
-/** The model that a prompt asks for. Without a choice it is the default one, which the composer shows as well. */
-export function parentModelOf(core: ComposerCore, { model, variant }: ComposerPrefs) {
-  return { model: parseModelRef(model) ?? resolveSelectedModel(undefined, core.instance()?.providers), variant };
 }

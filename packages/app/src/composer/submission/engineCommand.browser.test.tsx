@@ -13,7 +13,7 @@ import { readComposerPrefs, writeComposerPrefs } from "../rules/preferences";
 async function show() {
   setLocale("en");
   const model = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
-  const models = { m: { ...model, variants: { high: {} } }, n: { ...model, id: "n" } };
+  const models: Record<string, object> = { m: { ...model, variants: { high: {} } }, n: { ...model, id: "n" } };
   const { runtime, engine, wrap, dispose } = createThreadWorld({
     entries: [prompt("Begin")],
     answers: [
@@ -36,7 +36,9 @@ async function show() {
     sendQueue.reset();
   });
   await runtime.actions.hydrate(DIRECTORY, SESSION);
-  await getModelInventoryCoordinator(runtime).refreshProviders(DIRECTORY, { auth: true });
+  const readModels = () =>
+    getModelInventoryCoordinator(runtime).refreshProviders(DIRECTORY, { anew: true, auth: true });
+  await readModels();
   root.render(wrap(<Composer sessionID={SESSION} />));
   const find = (id: string) => place.querySelector<HTMLElement>(`[data-testid="${id}"]`);
   await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).toBe("ready");
@@ -45,7 +47,7 @@ async function show() {
     engine.requests.flatMap(({ method, path, body }) => (method === "POST" && path.endsWith("/command") ? [body] : []));
 
   field?.focus();
-  return { find, field, commands };
+  return { find, field, commands, models, readModels };
 }
 
 test("a command doesn't overtake the prompts that wait, unless the user has stopped them", async () => {
@@ -90,11 +92,22 @@ test("a model without the chosen effort takes prompts, also where subagents are 
   await expect.poll(() => sendQueue.getSnapshot()).toMatchObject([{ request }]);
 });
 
-test("what stands in for a conversation's model that is gone isn't the choice for new ones", async () => {
-  writeComposerPrefs(SESSION, { model: "p/gone" });
-  writeComposerPrefs("", { model: "p/n" });
+test("a model that is gone for a while is the chosen one again when it is back", async () => {
+  writeComposerPrefs(SESSION, { model: "p/n" });
   onTestFinished(() => localStorage.clear());
-  const { find } = await show();
-  await expect.poll(() => find("pill-model")?.textContent).toMatch(/^m\b/);
+  const { find, models, readModels } = await show();
+  const { n } = models;
+  const shown = () => find("pill-model")?.textContent;
+  await expect.poll(shown).toMatch(/^n\b/);
+  delete models["n"];
+  await readModels();
+  await expect.poll(shown).toMatch(/^m\b/);
+  // Another choice is stored together with the model.
+  find("composer-run-mode-trigger")?.click();
+  await userEvent.click(page.getByTestId("composer-plan-auto-toggle"));
+  await expect.poll(() => readComposerPrefs(SESSION)).toMatchObject({ model: "p/n", planAutoApproval: true });
   expect(readComposerPrefs("").model).toBe("p/n");
+  Object.assign(models, { n });
+  await readModels();
+  await expect.poll(shown).toMatch(/^n\b/);
 });

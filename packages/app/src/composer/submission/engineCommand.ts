@@ -1,14 +1,8 @@
 import { chineseText, makeMessageDescriptor } from "../../i18n/translate";
 import { clearSessionError } from "../../session/turns/errors";
 import { sendQueue } from "../../state/sendQueue";
-import { loadSettings } from "../../state/settings";
 import type { ComposerCore } from "../composerCore";
-import {
-  checkDelegationSupport,
-  DelegationCheckError,
-  delegationPreferencesForRequest,
-  formatModelRef,
-} from "../rules/models";
+import { checkDelegationSupport, DelegationCheckError, formatModelRef, modelInUse } from "../rules/models";
 import {
   announceComposerPrefs,
   intentForCommand,
@@ -18,7 +12,7 @@ import {
   writeComposerPrefs,
 } from "../rules/preferences";
 import { markSpecEntry } from "../spec/specEntry";
-import { parentModelOf, type Submission } from "./checks";
+import type { Submission } from "./checks";
 import { messageAgent } from "./promptRequest";
 import { assertDispatch, refuse } from "./refusal";
 
@@ -27,9 +21,7 @@ export async function runEngineCommand(core: ComposerCore, submission: Submissio
   const { prefs, kind } = submission;
   const { name = "", argument = "" } = kind.engineCommand ?? {};
   const intent = intentForCommand(name);
-  const parent = parentModelOf(core, prefs);
-  const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
-  const { model, variant } = parent;
+  const { model, variant, delegationPreferences } = modelInUse(prefs, core.instance()?.providers);
   if (delegationPreferences && !model) throw new DelegationCheckError(chineseText("conversation.notice.parentModel"));
   if (delegationPreferences && model) {
     await checkDelegationSupport(runtime.api, { delegationPreferences, model, ...(variant && { variant }) });

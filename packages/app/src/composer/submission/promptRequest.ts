@@ -1,14 +1,13 @@
 import type { PromptPart, PromptRequest } from "@ostrel/protocol/engine";
 import { makeMessageDescriptor } from "../../i18n/translate";
-import { loadSettings } from "../../state/settings";
 import { type ComposerAttachment, createAttachmentPart, createGoalInitialPart } from "../../thread/models/attachments";
 import type { ComposerCore } from "../composerCore";
 import { NO_MODEL } from "../composerModel";
-import { assertParentModelUnchanged, delegationPreferencesForRequest, reconcileRequestModel } from "../rules/models";
+import { assertParentModelUnchanged, modelInUse, reconcileRequestModel } from "../rules/models";
 import { customAgentOf } from "../rules/preferences";
 import { systemPromptFor } from "../rules/systemPrompts";
 import { createSpecActionPart, createSpecInitialPart } from "../spec/specTexts";
-import { parentModelOf, type Submission } from "./checks";
+import type { Submission } from "./checks";
 import { refuse } from "./refusal";
 
 export function messageAgent({ prefs }: Submission): string {
@@ -33,8 +32,7 @@ export function buildPromptRequest(
     : agent === "spec"
       ? [createSpecInitialPart()]
       : [];
-  const parent = parentModelOf(core, prefs);
-  const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
+  const providers = core.instance()?.providers;
   const wanted: PromptRequest = {
     parts: [
       ...marks,
@@ -44,12 +42,10 @@ export function buildPromptRequest(
       ...mentionParts.filter((part) => part.type !== "file" || !attachedUrls.includes(part.url)),
     ],
     agent,
-    ...(parent.model && { model: parent.model }),
-    ...(parent.model && parent.variant && { variant: parent.variant }),
+    ...modelInUse(prefs, providers),
     system: systemPromptFor(core.inputs().props.mode ?? "code"),
-    ...(delegationPreferences && { delegationPreferences }),
   };
-  const resolved = reconcileRequestModel(wanted, core.instance()?.providers);
+  const resolved = reconcileRequestModel(wanted, providers);
   assertParentModelUnchanged(wanted, resolved);
   return resolved ?? refuse(NO_MODEL);
 }

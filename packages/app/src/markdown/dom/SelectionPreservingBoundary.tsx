@@ -32,7 +32,12 @@ export class SelectionPreservingBoundary extends Component<SelectionPreservingBo
 
   override componentDidMount(): void {
     const root = this.#root.current;
-    if (root) restoreSelection(root, leaving.get(this.props.identity));
+    const snapshot = leaving.get(this.props.identity);
+    if (!root || !snapshot) return;
+    const { group, anchor, suffix } = snapshot;
+    // A triple click on the last line selects up to the status line below it, which doesn't move along.
+    if (suffix !== undefined) group[anchor ? "focus" : "anchor"] = { node: root, offset: root.childNodes.length };
+    restoreSelection(root, snapshot);
   }
 
   override componentWillUnmount(): void {

@@ -58,28 +58,3 @@ export function listModelOptions(inventory: ProviderInventory | undefined): read
     consumptionTier: tier,
   }));
 }
-
-/** Equal texts mean the same choices. */
-export function providerInventoryFingerprint(inventory: ProviderInventory | undefined): string {
-  if (!inventory) return "";
-  const connected = inventory.connected ?? [];
-  return JSON.stringify([
-    connected,
-    connected.map((id) => [id, inventory.default?.[id]]),
-    inventory.all
-      .filter((provider) => connected.includes(provider.id))
-      .map((provider) => [
-        provider.id,
-        provider.name,
-        provider.options?.enterprise === true,
-        Object.entries(provider.models).map(([key, model]) => [
-          key,
-          model.id,
-          model.name,
-          model.consumptionTier,
-          Object.keys(model.variants ?? {}),
-          model.capabilities?.output?.text,
-        ]),
-      ]),
-  ]);
-}

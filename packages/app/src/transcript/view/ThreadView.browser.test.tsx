@@ -643,6 +643,22 @@ test.each([
   expect(getSelection()?.toString()).toBe(read);
 });
 
+test("the last line of an answer that began with thoughts stays selected when the turn ends", async () => {
+  const { entries, part, answer } = streaming([]);
+  const { created } = answer.info.time;
+  answer.parts.unshift({ ...part, id: "prt_0", type: "reasoning", text: "Let me see.", time: { start: created } });
+  const view = await openThread({ entries, busy: true });
+  view.stream(part, " answer.\n\nIts last line.");
+  const line = () => [...view.transcript.querySelectorAll("p")].find((each) => each.textContent === "Its last line.");
+  await expect.poll(line).toBeDefined();
+  const before = line();
+  await userEvent.tripleClick(before as HTMLElement);
+  view.send("message.updated", { info: { ...answer.info, finish: "stop", time: { created, completed: created + 1 } } });
+  view.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
+  await expect.poll(() => before?.isConnected).toBe(false);
+  expect(getSelection()?.toString()).toBe("Its last line.");
+});
+
 test("older pages come in until there is something to show", async () => {
   const talk = longConversation(60);
   const [question] = talk;
