@@ -5,60 +5,50 @@ export interface GivenAnswers {
   readonly selected: readonly (readonly string[])[];
   /** In the user's own words. Of a secret only `hasSecret` tells. */
   readonly custom: readonly string[];
-  readonly hasSecret?: readonly boolean[] | undefined;
+  readonly hasSecret: readonly boolean[];
 }
 
 export function noAnswers(questions: readonly SubQuestion[]): GivenAnswers {
-  return { selected: questions.map(() => []), custom: questions.map(() => "") };
-}
-
-export function replaceAt<T>(list: readonly T[], index: number, value: T): readonly T[] {
-  const next = [...list];
-  next[index] = value;
-  return next;
+  return { selected: questions.map(() => []), custom: questions.map(() => ""), hasSecret: questions.map(() => false) };
 }
 
 export function hasAnswer({ selected, custom, hasSecret }: GivenAnswers, index: number): boolean {
-  return (selected[index] ?? []).length > 0 || (custom[index] ?? "").trim() !== "" || hasSecret?.[index] === true;
+  return (selected[index] ?? []).length > 0 || (custom[index] ?? "").trim() !== "" || hasSecret[index] === true;
 }
 
 export function withoutAnswer({ selected, custom, hasSecret }: GivenAnswers, index: number): GivenAnswers {
   return {
-    selected: replaceAt(selected, index, []),
-    custom: replaceAt(custom, index, ""),
-    ...(hasSecret && { hasSecret: replaceAt(hasSecret, index, false) }),
+    selected: selected.with(index, []),
+    custom: custom.with(index, ""),
+    hasSecret: hasSecret.with(index, false),
   };
 }
 
 /** A single choice is either one of the options or the user's own words: the last one counts. */
-export function chooseOption<T extends GivenAnswers>(
-  given: T,
+export function chooseOption(
+  given: GivenAnswers,
   questions: readonly SubQuestion[],
   index: number,
   label: string,
-): T {
+): GivenAnswers {
   const { selected } = given;
-  if (!questions[index]?.multiple) {
-    return { ...given, ...withoutAnswer(given, index), selected: replaceAt(selected, index, [label]) };
-  }
+  if (!questions[index]?.multiple) return { ...withoutAnswer(given, index), selected: selected.with(index, [label]) };
   const chosen = selected[index] ?? [];
   const next = chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label];
-  return { ...given, selected: replaceAt(selected, index, next) };
+  return { ...given, selected: selected.with(index, next) };
 }
 
-export function typeAnswer<T extends GivenAnswers>(
-  given: T,
+export function typeAnswer(
+  { selected, custom, hasSecret }: GivenAnswers,
   questions: readonly SubQuestion[],
   index: number,
   text: string,
-): T {
-  const { selected, custom, hasSecret = questions.map(() => false) } = given;
-  const { multiple, secret } = questions[index] ?? {};
+): GivenAnswers {
+  const { multiple, secret = false } = questions[index] ?? {};
   return {
-    ...given,
-    selected: multiple ? selected : replaceAt(selected, index, []),
-    custom: replaceAt(custom, index, secret ? "" : text),
-    ...(secret && { hasSecret: replaceAt(hasSecret, index, text !== "") }),
+    selected: multiple ? selected : selected.with(index, []),
+    custom: custom.with(index, secret ? "" : text),
+    hasSecret: hasSecret.with(index, secret && text !== ""),
   };
 }
 

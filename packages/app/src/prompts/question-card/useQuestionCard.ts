@@ -35,14 +35,15 @@ const keptAnswers = new LimitedMap<string, GivenAnswers>(MAX_KEPT_ANSWERS);
 /** Answers of an inline card outlive the card; secrets never leave their fields. */
 function useAnswers({ sessionID, id, questions }: QuestionRecord) {
   const key = JSON.stringify([sessionID, id, questions]);
-  const [answers, setAnswers] = useState<GivenAnswers>(() => ({
-    ...(keptAnswers.get(key) ?? noAnswers(questions)),
-    hasSecret: undefined,
-  }));
+  const [answers, setAnswers] = useState(() => withoutSecrets(keptAnswers.get(key) ?? noAnswers(questions)));
   useEffect(() => {
     keptAnswers.set(key, answers);
   }, [key, answers]);
   return [answers, setAnswers] as const;
+}
+
+function withoutSecrets(answers: GivenAnswers): GivenAnswers {
+  return { ...answers, hasSecret: answers.hasSecret.map(() => false) };
 }
 
 function needsAnswer({ options, custom, secret, header }: SubQuestion): boolean {
@@ -74,7 +75,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
   };
   const emptySecrets = () => {
     for (const [index, { current }] of fields.current) if (current && questions[index]?.secret) current.value = "";
-    setAnswers((last) => ({ ...last, hasSecret: undefined }));
+    setAnswers(withoutSecrets);
   };
 
   /** One reply, rejection or stop at a time. */

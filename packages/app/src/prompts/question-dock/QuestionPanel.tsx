@@ -78,7 +78,7 @@ export function QuestionPanel(props: QuestionPanelProps) {
   const stop = () => {
     emptyField();
     clearSecretAnswers(request);
-    if (draft.hasSecret) onChange({ ...draft, hasSecret: draft.hasSecret.map(() => false) });
+    if (draft.hasSecret.includes(true)) onChange({ ...draft, hasSecret: draft.hasSecret.map(() => false) });
     props.onStop?.();
   };
   const choose = (digit: number) => {
@@ -214,7 +214,7 @@ function Options({ question, draft, onChoose }: PageProps) {
 }
 
 function hasTypedInput(request: QuestionRecord, { index, hasSecret, custom }: QuestionDraft): boolean {
-  if (request.questions[index]?.secret) return hasSecret?.[index] === true && hasSecretAnswer(request, index);
+  if (request.questions[index]?.secret) return hasSecret[index] === true && hasSecretAnswer(request, index);
   return (custom[index] ?? "").trim() !== "";
 }
 

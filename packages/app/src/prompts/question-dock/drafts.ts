@@ -10,7 +10,6 @@ import {
   type GivenAnswers,
   hasAnswer,
   noAnswers,
-  replaceAt,
   typeAnswer,
   withoutAnswer,
 } from "../answers";
@@ -48,7 +47,7 @@ export function toggleQuestionOption(draft: QuestionDraft, request: QuestionReco
   if (draft.pending || !question?.options.some((option) => option.label === label)) return draft;
   if (question.secret && !question.multiple) setSecretAnswer(request, index, "");
   const chosen = chooseOption(draft, request.questions, index, label);
-  return { ...chosen, answered: replaceAt(answered, index, false), error: "" };
+  return { ...draft, ...chosen, answered: answered.with(index, false), error: "" };
 }
 
 /** The user's own words take the place of a single choice. A secret is held elsewhere. */
@@ -56,7 +55,7 @@ export function typeQuestionAnswer(draft: QuestionDraft, request: QuestionRecord
   const { index, answered } = draft;
   if (request.questions[index]?.secret) setSecretAnswer(request, index, text);
   const typed = typeAnswer(draft, request.questions, index, text);
-  return { ...typed, answered: replaceAt(answered, index, false), error: "" };
+  return { ...draft, ...typed, answered: answered.with(index, false), error: "" };
 }
 
 /** Goes on to the next open sub-question. `skip` leaves this one without an answer. */
@@ -65,7 +64,7 @@ export function commitQuestionAnswer(draft: QuestionDraft, skip = false): Questi
   const { index } = draft;
   if (!skip && !hasAnswer(draft, index)) return draft;
   const cleared = skip ? { ...draft, ...withoutAnswer(draft, index) } : draft;
-  const answered = replaceAt(draft.answered, index, true);
+  const answered = draft.answered.with(index, true);
   const later = answered.findIndex((isAnswered, at) => at > index && !isAnswered);
   const next = later === -1 ? answered.indexOf(false) : later;
   return { ...cleared, answered, index: next === -1 ? index : next, error: "" };
@@ -228,15 +227,14 @@ function dropSecrets(draft: QuestionDraft, request: QuestionRecord): QuestionDra
   if (!hasSecrets(request)) return draft;
   clearSecretAnswers(request);
   const answered = draft.answered.map((isAnswered, index) => isAnswered && request.questions[index]?.secret !== true);
-  const hasSecret = draft.hasSecret && { hasSecret: draft.hasSecret.map(() => false) };
-  return { ...withoutSecretTexts(draft, request), answered, ...hasSecret };
+  return { ...withoutSecretTexts(draft, request), answered, hasSecret: draft.hasSecret.map(() => false) };
 }
 
 /** Another view of the same question may have cleared the secret that this draft still counts on. */
 function withoutLostSecrets(draft: QuestionDraft, request: QuestionRecord): QuestionDraft {
   const { hasSecret } = draft;
-  const isLost = (index: number) => hasSecret?.[index] === true && !hasSecretAnswer(request, index);
-  if (!hasSecret?.some((_, index) => isLost(index))) return draft;
+  const isLost = (index: number) => hasSecret[index] === true && !hasSecretAnswer(request, index);
+  if (!hasSecret.some((_, index) => isLost(index))) return draft;
   return {
     ...draft,
     hasSecret: hasSecret.map((isHeld, index) => isHeld && !isLost(index)),
