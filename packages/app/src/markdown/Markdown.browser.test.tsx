@@ -466,16 +466,21 @@ test("a file's name that stands alone in bold or in a cell may hold any sign", a
   expect(host.querySelector("td strong")?.textContent).toContain("a (1).pdf");
 });
 
-test("a link to a file with a Chinese name shows that name, and its icon stands in the line", async () => {
+test("a link to a file with a Chinese name shows that name, and icons stand in the line of their names", async () => {
   const path = "/work/报告/页面.html";
-  const files = { [encodeURI("报告/页面.html")]: path };
+  const files = { [encodeURI("报告/页面.html")]: path, "report.xlsx": "/work/report.xlsx" };
   // The second answer finds the link that the first one has made.
   for (const verifier of [verifierOf(files), verifierOf(files)]) {
     const watched = vi.fn(verifier);
     flushSync(() =>
       root.render(
         <WorkspaceReferenceVerifierContext value={Object.assign(watched, { continuity: verifier.continuity })}>
-          <Markdown text="[页面](报告/页面.html)" workspaceDirectory="/work" onWorkspacePreview={() => {}} />
+          <Markdown
+            text="见[页面](报告/页面.html)和`report.xlsx`"
+            workspaceDirectory="/work"
+            workspaceArtifacts={["report.xlsx"]}
+            onWorkspacePreview={() => {}}
+          />
         </WorkspaceReferenceVerifierContext>,
       ),
     );
@@ -484,8 +489,14 @@ test("a link to a file with a Chinese name shows that name, and its icon stands 
   }
   const link = find(".workspace-path-link");
   expect([link.title, link.dataset["promptLinkLabel"]]).toEqual(["报告/页面.html", "页面"]);
-  const [icon, name] = [...link.children].map((each) => each.getBoundingClientRect());
-  expect(icon?.bottom).toBeLessThanOrEqual((name?.bottom ?? 0) + 1);
+  for (let width = 30; width < 100; width += 1) {
+    host.style.width = `${width}px`;
+    for (const { children } of [link, find(".workspace-artifact-card")]) {
+      const [icon, name] = [...children].map((each) => each.getClientRects()[0]);
+      expect(icon?.bottom, `${width} px`).toBeGreaterThan(name?.top ?? 0);
+      expect(icon?.bottom, `${width} px`).toBeLessThanOrEqual((name?.bottom ?? 0) + 1);
+    }
+  }
 });
 
 test("answers that say the same leave the text as it is", async () => {

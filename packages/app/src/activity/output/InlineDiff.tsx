@@ -128,15 +128,15 @@ function DiffFileBody({ file, hunkHeader, syntax, collapseUnchanged }: DiffFileB
     <>
       {hunks.map((hunk, index) => {
         const gap = gaps?.before[index];
-        // A short header shares the row of the lines that were left out. Without such a row the change begins at line 1.
-        const isInGap = gaps !== undefined && hunkHeader === "compact";
+        // A short header shares the row of the lines that were left out. The top of a file needs none.
+        const isHidden = hunkHeader === "compact" && (gap !== undefined || (index === 0 && hunk.newStart <= 1));
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: two hunks may begin at the same line
           <Fragment key={`${index}:${hunk.oldStart}:${hunk.newStart}`}>
-            {gap && <DiffContextGap gap={gap} nearLine={isInGap ? hunk.newStart : undefined} />}
+            {gap && <DiffContextGap gap={gap} nearLine={isHidden ? hunk.newStart : undefined} />}
             <DiffHunkRows
               hunk={hunk}
-              hunkHeader={isInGap ? "hidden" : hunkHeader}
+              hunkHeader={isHidden ? "hidden" : hunkHeader}
               language={diffFileLanguage(file.file)}
               syntax={syntax}
             />

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { buildChangedFileTree } from "../../thread/models/fileChanges";
 import { ReviewFileTree } from "./ReviewFileTree";
+import "../../ui/tokens.css";
 import "../../ui/base.css";
 
 const FILES = Array.from({ length: 3000 }, (_, index) => ({
@@ -12,7 +13,7 @@ const FILES = Array.from({ length: 3000 }, (_, index) => ({
 
 function show(files: typeof FILES, onSelect = (_path: string) => {}): HTMLElement {
   const place = document.createElement("div");
-  place.style.cssText = "display: flex; height: 400px; width: 240px";
+  place.style.cssText = "display: flex; flex-direction: column; height: 400px; width: 208px";
   document.body.append(place);
   const root = createRoot(place);
   onTestFinished(() => {
@@ -26,6 +27,8 @@ function show(files: typeof FILES, onSelect = (_path: string) => {}): HTMLElemen
       fileTestID="file"
       nodes={buildChangedFileTree(files)}
       activePath={undefined}
+      checked={new Set()}
+      onToggleChecked={() => {}}
       queryActive={false}
       collapsed={new Set()}
       onToggleDirectory={() => {}}
@@ -38,7 +41,11 @@ function show(files: typeof FILES, onSelect = (_path: string) => {}): HTMLElemen
 test("a long name deep in folders shows how it begins", async () => {
   const paths = ["a/1", "a/b/1", "a/b/c/1", "a/b/c/d/1", "a/b/c/d/e/1", "a/b/c/d/e/f/CapacityPerimeter.tsx"];
   const place = show(paths.map((path) => ({ path, status: "modified" })));
-  await expect.poll(() => place.querySelector(".tree-name-start")?.getBoundingClientRect().width).toBeGreaterThan(30);
+  const partAt = (px: number) => {
+    const name = place.querySelector(".tree-name")?.parentElement?.getBoundingClientRect();
+    return name && document.elementFromPoint(name.left + px, name.top + name.height / 2)?.className;
+  };
+  await expect.poll(() => partAt(40)).toBe("tree-name-start");
 });
 
 test("of thousands of files only those in view are rendered, and the keyboard reaches all", async () => {

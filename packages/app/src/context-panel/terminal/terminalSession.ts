@@ -22,7 +22,8 @@ import {
 } from "./sizing";
 import { createTerminalContextMenu, pastedText } from "./terminalMenu";
 
-/** A terminal measures its letters once: by those of another font, its rows would be too low. */
+// A terminal measures its letters when it opens: by those of another font, its rows would be too low. Without its font it
+// opens all the same.
 await document.fonts.load('1em "Ostrel Mono"', "W─").catch(() => {});
 
 const RESIZE_DELAY_MS = 150;

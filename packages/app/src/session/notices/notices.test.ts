@@ -16,7 +16,7 @@ import { sanitizeNotificationText } from "./notificationText";
 import { openNotificationSession } from "./openSession";
 import { loadNotificationPreferences, saveNotificationPreferences } from "./preferences";
 import { createQuestionDesktopNotifier, createQuestionNoticeStore } from "./questionNotices";
-import { notificationSummaryText } from "./summaryText";
+import { formatNotificationTime, notificationSummaryText } from "./summaryText";
 
 test.each([
   ["Authorization: Basic abc\nnext", "[redacted] next"],
@@ -102,6 +102,7 @@ test("entries are shown in the page's language", () => {
     "explore task interrupted: look\naround",
     "Something new",
   ]);
+  expect(formatNotificationTime(new Date(2026, 4, 12, 0, 5).getTime())).toBe("00:05");
   setLocale("zh-CN");
 });
 
