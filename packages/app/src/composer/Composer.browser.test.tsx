@@ -660,7 +660,10 @@ test("after a failed choice the level is read by itself, and the engine gets non
     engine.answer({ get: "/session/*/auto-mode", status: 503, reply: {} });
     find("composer-run-mode-trigger")?.click();
     await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
+    const stored = readComposerPrefs(SESSION);
     document.querySelector<HTMLElement>(`[data-wire-run-mode="${mode}"]`)?.click();
+    // Another window with this conversation would apply a stored level at once.
+    expect(readComposerPrefs(SESSION)).toEqual(stored);
     await expect.poll(trigger).toMatchObject({ permissionPhase: "failed" });
     engine.answer({ get: "/session/*/auto-mode", reply: MANUAL });
     await expect.poll(trigger, { timeout: 5_000 }).toMatchObject({ permissionPhase: "ready", mode: "manual" });

@@ -29,12 +29,12 @@ export function createPermissionControl(core: ComposerCore): PermissionControl {
     if (isChoiceBlocked()) return core.update({ menu: undefined });
     if (mode === "plan") {
       const toggles = core.goalToggles();
-      // If this fails, the agent asks before it acts: the level from before may let it go ahead without a plan.
-      core.setPrefs({ ...core.getSnapshot().prefs, workflowPermission: "manual" });
       const { kind } = await levels.choose(core.getSnapshot().prefs.planAutoApproval ? "auto" : "manual", {
         persistGlobal: false,
       });
-      if (kind !== "success" || core.goalToggles() !== toggles) return;
+      // Without a plan the agent asks before it acts: the level from before may let it go ahead.
+      if (kind !== "success") return core.setPrefs({ ...core.getSnapshot().prefs, workflowPermission: "manual" });
+      if (core.goalToggles() !== toggles) return;
       const { workflowPermission: _, ...prefs } = core.getSnapshot().prefs;
       if (core.getSnapshot().goalDraft) core.setGoalDraft(false);
       core.setPrefs({ ...prefs, executionIntent: "plan", agent: "" });
