@@ -197,6 +197,9 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
       resizeTimer = setTimeout(fit, RESIZE_DELAY_MS);
     });
     sizes.observe(host);
+    // On a screen of another scale the rows have another height.
+    const rows = host.querySelector(".xterm-screen");
+    if (rows) sizes.observe(rows);
     adjustPerformanceAuditGauge("activeTerminalObservers", ptyID, 1);
   };
   /** After two frames the layout has settled. */
