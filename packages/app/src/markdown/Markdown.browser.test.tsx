@@ -93,6 +93,28 @@ test("a selection under text that is rewritten goes away instead of moving to ot
   expect(getSelection()?.toString()).toBe("");
 });
 
+test.each(["forwards", "backwards"])("texts that move take a selection over both along: %s", async (way) => {
+  const showIn = (place: string) =>
+    flushSync(() =>
+      root.render(
+        <section key={place}>
+          <Markdown text="It **begins** here." streamingKey="first" />
+          <Markdown text="It **ends** here." streamingKey="last" />
+        </section>,
+      ),
+    );
+  showIn("turn");
+  await Promise.resolve(); // the reader selects in a later task
+  const [begins, ends] = [...host.querySelectorAll("strong")].map(({ firstChild }) => firstChild as Node);
+  const [from, to] = way === "forwards" ? [begins, ends] : [ends, begins];
+  getSelection()?.setBaseAndExtent(from as Node, 2, to as Node, 3);
+  const selected = getSelection()?.toString();
+  showIn("answer");
+  expect(begins?.isConnected).toBe(false);
+  expect(selected).toContain(" here.");
+  expect(getSelection()?.toString()).toBe(selected);
+});
+
 test("scripts in links and handlers do nothing, and quoted HTML neither covers nor fakes the application", () => {
   show({
     text: `[x](javascript:alert(1)) <img src="data:," onerror="alert(1)"><style>body{display:none}</style>

@@ -145,7 +145,7 @@ const Sections = memo(function Sections(props: SectionsProps) {
   const containerClass = ["markdown-progressive", !preserveStructure && "markdown-history", className];
   return (
     // Sections turn rich by renders in here, which the boundary around the whole text doesn't notice.
-    <SelectionPreservingBoundary identity="sections">
+    <SelectionPreservingBoundary identity={`sections\0${textKey}`}>
       <div
         ref={container}
         className={containerClass.filter(Boolean).join(" ")}

@@ -45,9 +45,13 @@ export class SelectionPreservingBoundary extends Component<SelectionPreservingBo
     const root = this.#root.current;
     const snapshot = root && captureSelection(root);
     if (!snapshot) return;
-    leaving.set(identity, { ...snapshot, group: { ...snapshot.group } });
-    queueMicrotask(() => leaving.delete(identity));
-    invalidateSelectionGroup(root, snapshot);
+    leaving.set(identity, snapshot);
+    // Only then is it known whether both ends have come along: each may stand in a text of its own.
+    queueMicrotask(() => {
+      leaving.delete(identity);
+      const { anchor, focus } = snapshot.group;
+      if (!anchor.node.isConnected || !focus.node.isConnected) invalidateSelectionGroup(root, snapshot);
+    });
   }
 
   override render(): ReactNode {
