@@ -13,7 +13,10 @@ const HEAD_SCRIPTS = [
     contents: `import { collectOnboardingEvidence } from "./onboardingEvidence";
       import { getDesktopBridge } from "../../util/bridge";
       let evidence = Object.freeze({ legacyProfile: false, state: undefined });
-      try { evidence = collectOnboardingEvidence(localStorage, getDesktopBridge()); } catch {}
+      try {
+        document.cookie; // answered only once the browser has noted the document; see below
+        evidence = collectOnboardingEvidence(localStorage, getDesktopBridge());
+      } catch {}
       window.__ORVANE_ONBOARDING_BOOT__ = evidence;`,
   },
   { attributes: "", contents: `import { paintTheme } from "./prePaintTheme"; paintTheme();` },
@@ -64,7 +67,7 @@ export async function withBootScripts(html) {
   });
   const [language, evidence, theme, guard] = await Promise.all([LANGUAGE_SCRIPT, ...HEAD_SCRIPTS].map(inlineScript));
   // Storage that a document opens before the browser has noted the document looks empty and keeps nothing. So what reads
-  // it stands below the style sheet, for which scripts wait.
+  // it first asks for the cookies, which makes it wait. It stands below the style sheet, so that this delays nothing.
   return html
     .replace("<!--boot-->", () => `<style>${styles.code.trim()}</style>\n${guard}`)
     .replace("</head>", () => `${evidence}\n${theme}\n</head>`)

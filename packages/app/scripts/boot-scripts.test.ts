@@ -67,10 +67,12 @@ it("knows theme, sizes and earlier use before the document has anything to paint
   expect(await page.evaluate("found")).toEqual(["mono", "--ui-font-size: 16px; --conversation-font-size: 18px;", true]);
 });
 
-it("leaves the storage alone until the style sheet has come", async () => {
+it("leaves the storage alone until the style sheet has come and the browser knows the document", async () => {
   const sheet = '<link rel="stylesheet" href="./style.css">';
   const whole = await withBootScripts(`<head><!--boot-->${sheet}</head><body><!--boot-language--></body>`);
-  expect(whole.indexOf("localStorage")).toBeGreaterThan(whole.indexOf(sheet));
+  const order = [sheet, "document.cookie", "localStorage"].map((text) => whole.indexOf(text));
+  expect(order).toEqual(order.toSorted((a, b) => a - b));
+  expect(order).not.toContain(-1);
 });
 
 describe("watching the start", () => {

@@ -2,6 +2,7 @@
  * Which model and which reasoning effort delegated work uses: the user's preferences, and what the engine records for
  * each piece of work. Neither document may hold keys that aren't named here.
  */
+import { type Check, hasOnlyFields, oneOf, textOf } from "./checks";
 import { hasExactKeys, isPlainRecord, RESERVED_OBJECT_KEYS } from "./records";
 import { utf8Length } from "./wire";
 
@@ -149,139 +150,85 @@ function checked(matches: () => boolean): boolean {
 
 export function matchesDelegationPreferencesV1(value: unknown): boolean {
   return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, ["version"], ["task", "workflow"]) &&
-    value["version"] === 1 &&
-    optional(value["task"], isTaskSection) &&
-    optional(value["workflow"], isWorkflowSection) &&
+    hasOnlyFields(value, { version: isVersion1 }, { task: isTaskSection, workflow: isWorkflowSection }) &&
     utf8Length(JSON.stringify(value)) <= PREFERENCES_MAX_BYTES
   );
 }
 
+export function matchesDelegationMetadataV1(value: unknown): boolean {
+  return hasOnlyFields(value, { version: isVersion1, requested: isRequested, effective: isEffective });
+}
+
+const isVersion1: Check = (value) => value === 1;
+
 function isTaskSection(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, [], ["defaults", "agents"]) &&
-    optional(value["defaults"], isPreference) &&
-    optional(
-      value["agents"],
-      (agents) =>
-        isPlainRecord(agents) &&
-        Object.keys(agents).length <= MAX_AGENTS &&
-        Object.entries(agents).every(([name, preference]) => isSafeKey(name) && isPreference(preference)),
-    )
-  );
+  const isAgents: Check = (agents) =>
+    isPlainRecord(agents) &&
+    Object.keys(agents).length <= MAX_AGENTS &&
+    Object.entries(agents).every(([name, preference]) => isSafeKey(name) && isPreference(preference));
+  return hasOnlyFields(value, {}, { defaults: isPreference, agents: isAgents });
 }
 
 function isWorkflowSection(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, [], ["defaults", "profiles"]) &&
-    optional(value["defaults"], isPreference) &&
-    optional(
-      value["profiles"],
-      (profiles) =>
-        isPlainRecord(profiles) &&
-        hasExactKeys(profiles, [], WORKFLOW_PROFILES) &&
-        Object.values(profiles).every(isPreference),
-    )
-  );
+  const isProfiles: Check = (profiles) =>
+    isPlainRecord(profiles) &&
+    hasExactKeys(profiles, [], WORKFLOW_PROFILES) &&
+    Object.values(profiles).every(isPreference);
+  return hasOnlyFields(value, {}, { defaults: isPreference, profiles: isProfiles });
 }
 
 function isPreference(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, [], ["model", "reasoning"]) &&
-    optional(value["model"], isModelChoice) &&
-    optional(value["reasoning"], isReasoningChoice)
-  );
+  return hasOnlyFields(value, {}, { model: isModelChoice, reasoning: isReasoningChoice });
 }
 
-const isModelChoice = (value: unknown) => isChoice(value, "model", isModel);
-const isReasoningChoice = (value: unknown) => isChoice(value, "variant", isSafeKey);
+const isModelChoice = choiceOf("model", isModel);
+const isReasoningChoice = choiceOf("variant", isSafeKey);
 
-function isChoice(value: unknown, key: string, matches: (value: unknown) => boolean): boolean {
-  if (!isPlainRecord(value)) return false;
-  if (value["mode"] === "fixed") return hasExactKeys(value, ["mode", key]) && matches(value[key]);
-  return (value["mode"] === "legacy" || value["mode"] === "parent") && hasExactKeys(value, ["mode"]);
+function choiceOf(key: string, check: Check): Check {
+  return (value) =>
+    hasOnlyFields(value, { mode: oneOf(["legacy", "parent"]) }) ||
+    hasOnlyFields(value, { mode: oneOf(["fixed"]), [key]: check });
 }
 
 function isModel(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, ["providerID", "modelID"]) &&
-    isSafeName(value["providerID"]) &&
-    isSafeName(value["modelID"])
-  );
-}
-
-export function matchesDelegationMetadataV1(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, ["version", "requested", "effective"]) &&
-    value["version"] === 1 &&
-    isRequested(value["requested"]) &&
-    isEffective(value["effective"])
-  );
+  return hasOnlyFields(value, { providerID: isSafeName, modelID: isSafeName });
 }
 
 function isRequested(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, ["target", "selection", "parent", "model", "reasoningSource"], ["variant"]) &&
-    isTarget(value["target"]) &&
-    isSelection(value["selection"]) &&
-    isParent(value["parent"]) &&
-    isModel(value["model"]) &&
-    optional(value["variant"], isSafeKey) &&
-    isOneOf(value["reasoningSource"], ["legacy", "parent", "fixed", "parent-unspecified"])
+  return hasOnlyFields(
+    value,
+    {
+      target: isTarget,
+      selection: isSelection,
+      parent: (parent) => hasOnlyFields(parent, { model: isModel }, { variant: isSafeKey }),
+      model: isModel,
+      reasoningSource: oneOf(["legacy", "parent", "fixed", "parent-unspecified"]),
+    },
+    { variant: isSafeKey },
   );
 }
 
 function isTarget(value: unknown): boolean {
-  if (!isPlainRecord(value)) return false;
-  if (value["kind"] === "task") return hasExactKeys(value, ["kind", "agent"]) && isSafeKey(value["agent"]);
   return (
-    value["kind"] === "workflow" &&
-    hasExactKeys(value, ["kind", "profile"]) &&
-    isOneOf(value["profile"], WORKFLOW_PROFILES)
+    hasOnlyFields(value, { kind: oneOf(["task"]), agent: isSafeKey }) ||
+    hasOnlyFields(value, { kind: oneOf(["workflow"]), profile: oneOf(WORKFLOW_PROFILES) })
   );
 }
 
 function isSelection(value: unknown): boolean {
-  if (!isPlainRecord(value) || !hasExactKeys(value, ["model", "reasoning", "source"])) return false;
-  const source = value["source"];
-  const isSource = (each: unknown) => isOneOf(each, ["row", "group", "legacy"]);
-  return (
-    isModelChoice(value["model"]) &&
-    isReasoningChoice(value["reasoning"]) &&
-    isPlainRecord(source) &&
-    hasExactKeys(source, ["model", "reasoning"]) &&
-    isSource(source["model"]) &&
-    isSource(source["reasoning"])
-  );
-}
-
-function isParent(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, ["model"], ["variant"]) &&
-    isModel(value["model"]) &&
-    optional(value["variant"], isSafeKey)
-  );
+  const isSource = oneOf(["row", "group", "legacy"]);
+  return hasOnlyFields(value, {
+    model: isModelChoice,
+    reasoning: isReasoningChoice,
+    source: (source) => hasOnlyFields(source, { model: isSource, reasoning: isSource }),
+  });
 }
 
 function isEffective(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    hasExactKeys(value, ["model", "status"], ["variant", "fallbackReason"]) &&
-    isModel(value["model"]) &&
-    optional(value["variant"], isSafeKey) &&
-    isOneOf(value["status"], ["resolved", "request-validated"]) &&
-    optional(
-      value["fallbackReason"],
-      (reason) => typeof reason === "string" && reason.length >= 1 && reason.length <= FALLBACK_REASON_MAX_LENGTH,
-    )
+  return hasOnlyFields(
+    value,
+    { model: isModel, status: oneOf(["resolved", "request-validated"]) },
+    { variant: isSafeKey, fallbackReason: textOf(1, FALLBACK_REASON_MAX_LENGTH) },
   );
 }
 
@@ -297,12 +244,4 @@ function isSafeName(value: unknown): value is string {
 
 function isSafeKey(value: unknown): boolean {
   return isSafeName(value) && !RESERVED_OBJECT_KEYS.has(value);
-}
-
-function optional(value: unknown, matches: (value: unknown) => boolean): boolean {
-  return value === undefined || matches(value);
-}
-
-function isOneOf(value: unknown, allowed: readonly string[]): boolean {
-  return typeof value === "string" && allowed.includes(value);
 }

@@ -4,6 +4,18 @@
  * beyond the named ones are kept.
  */
 import {
+  type Check,
+  countOf,
+  hasFields,
+  isAmount,
+  isFilledText,
+  isFlag,
+  isText,
+  listOf,
+  oneOf,
+  textOf,
+} from "./checks";
+import {
   type DelegationMetadata,
   isValidDelegationMetadata,
   WORKFLOW_PROFILES,
@@ -439,44 +451,9 @@ function protocolRecord(value: unknown): PlainRecord {
   return value;
 }
 
-type Check = (value: unknown) => boolean;
-
-const isText: Check = (value) => typeof value === "string";
-const isFilledText: Check = (value) => typeof value === "string" && value !== "";
-const isFlag: Check = (value) => typeof value === "boolean";
-const isAmount: Check = (value) => typeof value === "number" && Number.isFinite(value) && value >= 0;
 const isId = textOf(1, 120);
 const isTimeoutMs: Check = (value) => value === 0 || countOf(100, 86_400_000)(value);
 const isWorkspaceRef: Check = (value) => value === null || isId(value);
-
-function textOf(min: number, max: number): Check {
-  return (value) => typeof value === "string" && value.length >= min && value.length <= max;
-}
-
-function countOf(min: number, max: number): Check {
-  return (value) => typeof value === "number" && Number.isSafeInteger(value) && value >= min && value <= max;
-}
-
-function oneOf(allowed: readonly string[]): Check {
-  return (value) => typeof value === "string" && allowed.includes(value);
-}
-
-function listOf(check: Check, max = Number.POSITIVE_INFINITY): Check {
-  return (value) => Array.isArray(value) && value.length <= max && value.every(check);
-}
-
-/** Checks named fields and leaves others alone. An optional field may be missing, but not null. */
-function hasFields(
-  value: unknown,
-  required: Readonly<Record<string, Check>>,
-  optional: Readonly<Record<string, Check>> = {},
-): boolean {
-  return (
-    isPlainRecord(value) &&
-    Object.entries(required).every(([key, check]) => check(value[key])) &&
-    Object.entries(optional).every(([key, check]) => value[key] === undefined || check(value[key]))
-  );
-}
 
 function isRun(value: PlainRecord): value is PlainRecord & WorkflowRun {
   return (
@@ -536,7 +513,7 @@ export function isValidWorkflowNodeSpec(value: unknown): value is WorkflowNodeSp
     { id: isId, title: textOf(1, 200) },
     { dependencies: listOf(isId, WORKFLOW_MAX_NODES), deliver: isFlag },
   );
-  if (!common || !isPlainRecord(value)) return false;
+  if (!common) return false;
   if (value["kind"] === "agent") {
     return hasFields(value, TEMPLATE_FIELDS, { ...TEMPLATE_OPTIONS, purpose: oneOf(["task", "plan"]) });
   }
@@ -702,7 +679,7 @@ function isStreamSignal(
           attemptID: isText,
           text: textOf(0, 2000),
           updatedAt: isAmount,
-          version: countOf(1, Number.MAX_SAFE_INTEGER),
+          version: countOf(1),
         },
         ACTIVITY_OPTIONS,
       );

@@ -105,7 +105,6 @@ function ModelPopover({ triggerRef, onClose }: { triggerRef: RefObject<HTMLEleme
   const found = MODELS.filter((name) => name.includes(query));
   const list = useListBox({
     count: found.length,
-    isDisabled: (index) => found[index] === "vega-1",
     onChoose: onClose,
     resetKey: query,
   });

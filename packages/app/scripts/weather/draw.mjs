@@ -79,12 +79,6 @@ function drawFlow(seed, strength) {
   return { width, height, pixels };
 }
 
-const dataFile = (name, comment, { text, length }) => {
-  const lines = text.match(/.{1,116}/g).join("\\\n");
-  const source = `/** ${comment} Written by scripts/weather/draw.mjs. */\nexport const ${name} = {\n  length: ${length},\n  text: \`${lines}\`,\n};\n`;
-  return source;
-};
-
 const flows = { main: drawFlow(201, 2.4), far: drawFlow(202, 2.1), cirrus: drawFlow(203, 2.6) };
 for (const [key, { width, height, pixels }] of Object.entries(flows)) {
   // Without the time of writing: the same pixels make the same file.
@@ -95,15 +89,7 @@ const fields = Object.entries(flows).map(([key, { width, height, pixels }]) => [
   key,
   { width, height, values: packedBytes(pixels, false) },
 ]);
-mkdirSync(join(WEATHER, "scene/data"), { recursive: true });
-writeFileSync(
-  join(WEATHER, "scene/data/motionFields.ts"),
-  dataFile(
-    "PACKED_MOTION_FIELDS",
-    "How the clouds of each layer stir.",
-    packWeatherData(Object.fromEntries(fields), 4),
-  ),
-);
+writeFileSync(join(WEATHER, "scene/motionFields.bin"), packWeatherData(Object.fromEntries(fields), 4));
 
 const find = (name) => CLOUDS.find((recipe) => recipe.name === name);
 const alphaMaps = { main: "v7/cloud-day-main-detail", far: "v7/cloud-day-far-detail", cirrus: "v7/cirrus-day-detail" };
@@ -116,10 +102,7 @@ const maps = Object.entries(alphaMaps).map(([key, name]) => {
   );
   return [key, { width: 384, height: 72, sourceWidth, sourceHeight, values }];
 });
-writeFileSync(
-  join(WEATHER, "scene/data/alphaMaps.ts"),
-  dataFile("PACKED_ALPHA_MAPS", "Where the day's clouds hide the sun.", packWeatherData(Object.fromEntries(maps), 1)),
-);
+writeFileSync(join(WEATHER, "scene/alphaMaps.bin"), packWeatherData(Object.fromEntries(maps), 1));
 
 const assets = {};
 for (const recipe of [...CLOUDS, ...MOTIFS]) {
@@ -133,12 +116,6 @@ for (const recipe of [...CLOUDS, ...MOTIFS]) {
     assets[`${name}${step}`] = { sourceWidth, sourceHeight, width: thumbWidth, height: thumbHeight, rgba };
   }
 }
-writeFileSync(
-  join(WEATHER, "page/thumbnails.ts"),
-  dataFile(
-    "PACKED_THUMBNAILS",
-    "A few texels of each picture, to know its colours behind a text.",
-    packWeatherData({ schemaVersion: 1, colorSpace: "srgb-premultiplied", assets }, 4),
-  ),
-);
+const thumbnails = packWeatherData({ schemaVersion: 1, colorSpace: "srgb-premultiplied", assets }, 4);
+writeFileSync(join(WEATHER, "page/thumbnails.bin"), thumbnails);
 rmSync(scratch, { recursive: true });

@@ -1,5 +1,5 @@
-// Writes the packed data that src/weather/scene/packedData.ts reads: a JSON header and a delta-filtered tail of bytes,
-// compressed with back references, as base64.
+// Writes the packed data that src/weather/scene/packedData.ts reads: its length in six digits, then a JSON header and a
+// delta-filtered tail of bytes, compressed with back references.
 const LONGEST_MATCH = 130 + 65_535;
 const WINDOW = 65_535;
 const TRIES = 48;
@@ -34,7 +34,7 @@ export function packWeatherData(value, stride) {
   start.writeUInt32LE(header.length);
   start[4] = stride;
   const plain = Buffer.concat([start, header, filtered]);
-  return { text: compress(plain).toString("base64"), length: plain.length };
+  return Buffer.concat([Buffer.from(String(plain.length).padStart(6, "0")), compress(plain)]);
 }
 
 function compress(input) {

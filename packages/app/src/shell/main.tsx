@@ -2,7 +2,7 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import "../ui/tokens.css";
 import "../ui/base.css";
-import { promptStorageReady } from "../state/promptStorage";
+import { keepStorageCopied, promptStorageReady } from "../state/promptStorage";
 import { FeatureErrorBoundary } from "../ui/FeatureErrorBoundary";
 import { keepFocus } from "../ui/keptFocus";
 import { Tooltips } from "../ui/Tooltip";
@@ -15,6 +15,7 @@ import { ThemeApplier } from "./start/ThemeApplier";
 installRendererDiagnostics();
 keepFocus();
 await promptStorageReady;
+keepStorageCopied();
 try {
   const root = document.getElementById("root");
   if (!root) throw new Error("Ostrel root element is missing");

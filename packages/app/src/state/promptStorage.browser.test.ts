@@ -1,6 +1,6 @@
-import { expect, test, vi } from "vitest";
-import { inTurn } from "./pageDatabase";
-import { catchUp, promptStorage } from "./promptStorage";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { inTurn, openTable } from "./pageDatabase";
+import { catchUp, copyStorage, promptStorage } from "./promptStorage";
 
 test("a page that starts makes up for the changes that the storage on the disk has missed", async () => {
   promptStorage.setItem("draft", "half");
@@ -40,4 +40,19 @@ test("what was missed comes back once, also when the clock was ahead", async () 
   await inTurn(async () => {});
   await catchUp();
   expect([localStorage.getItem("draft"), localStorage.getItem("queue")]).toEqual([null, "a prompt"]);
+});
+
+test("a storage that was emptied, as on a full disk, gets back what it held before anything reads it", async () => {
+  localStorage.setItem("theme", "dark");
+  promptStorage.setItem("draft", "half");
+  await copyStorage();
+  onTestFinished(() => openTable("ostrel.prompt-changes.v1", "changes").remove("copy"));
+  promptStorage.setItem("draft", "half a prompt");
+  await inTurn(async () => {});
+  localStorage.clear();
+
+  await new Promise<void>((reload) => {
+    catchUp(reload);
+  });
+  expect([localStorage.getItem("theme"), localStorage.getItem("draft")]).toEqual(["dark", "half a prompt"]);
 });

@@ -6,6 +6,7 @@ import {
   localPageStorage,
   type PageStorage,
   pageStorage,
+  windowStorage,
 } from "../util/storage";
 import { inTurn, openTable } from "./pageDatabase";
 
@@ -14,8 +15,13 @@ const LAST_KEY = "ostrel.lastPromptChange.v1";
 const START_MS = 2_000;
 /** By then the browser has surely written its storage to the disk. */
 const WRITTEN_MS = 10_000;
+const COPIED_EVERY_MS = 300_000;
 
 const table = openTable("ostrel.prompt-changes.v1", "changes");
+/** Beside the changes stands a copy of the whole storage. */
+const COPY = "copy";
+/** This window has given it back. A second time would help no more than the first. */
+const RESTORED_KEY = "ostrel.storageRestored.v1";
 const readLast = () => Number(pageStorage.read(LAST_KEY) ?? 0);
 
 /**
@@ -67,14 +73,33 @@ async function readChanges() {
     const { time, records } = asPlainRecord(await table.read(name)) ?? {};
     return { name, time: Number(time ?? 0), records: asPlainRecord(records) ?? {} };
   };
-  const changes = await Promise.all((await table.keys()).map(read));
+  const names = (await table.keys()).filter((name) => name !== COPY);
+  const changes = await Promise.all(names.map(read));
   return changes.sort((a, b) => a.time - b.time);
 }
 
-/** Gives the storage what it had missed when everything was killed. */
-export async function catchUp(): Promise<void> {
-  const changes = await waitWithAbort(readChanges(), AbortSignal.timeout(START_MS));
+/**
+ * Once the disk has been full, Chromium writes no storage any more until it starts again, and after some attempts it
+ * empties it: projects, settings and drafts. The pages don't notice. But its databases go on, so a copy stands there.
+ */
+export async function copyStorage(): Promise<void> {
+  if (readLast() === 0) return; // new, or emptied
+  await table.write(COPY, Object.fromEntries(pageStorage.keys().map((key) => [key, pageStorage.read(key)])));
+}
+
+/** What the storage held, if it was emptied. */
+async function readLostStorage() {
+  if (readLast() > 0 || windowStorage.read(RESTORED_KEY)) return undefined;
+  return asPlainRecord(await table.read(COPY));
+}
+
+/** Gives the storage what it had missed when everything was killed, or the disk was full. */
+export async function catchUp(reload = () => location.reload()): Promise<void> {
+  const reading = Promise.all([readChanges(), readLostStorage()]);
+  const [changes, lost] = await waitWithAbort(reading, AbortSignal.timeout(START_MS));
   // Only now: another window may have gone on meanwhile.
+  const isRestored = readLast() === 0 && lost !== undefined && windowStorage.write(RESTORED_KEY, "true");
+  if (isRestored) for (const [key, value] of Object.entries(lost)) pageStorage.write(key, String(value));
   const last = readLast();
   for (const { name, time, records } of changes) {
     if (time <= last) {
@@ -89,7 +114,17 @@ export async function catchUp(): Promise<void> {
     // What changes from now on is newer, also when the clock was ahead: else all this would happen again.
     pageStorage.write(LAST_KEY, String(time));
   }
+  if (!isRestored) return;
+  reload(); // parts of the page have read the storage already
+  await new Promise(() => {});
 }
 
 /** Only then the storage may be read. */
 export const promptStorageReady = catchUp().catch(() => {});
+
+export function keepStorageCopied(): void {
+  const copy = () => copyStorage().catch(() => {}); // without room the last copy stays
+  copy();
+  setInterval(copy, COPIED_EVERY_MS);
+  document.addEventListener("visibilitychange", () => document.hidden && copy());
+}

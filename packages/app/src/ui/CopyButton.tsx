@@ -9,14 +9,12 @@ export interface CopyButtonProps extends Omit<ButtonProps, "children" | "onClick
   failedLabel: string;
   /** Shows the label beside the icon. */
   showLabel?: boolean | undefined;
-  /** How long the mark of success stays. */
-  shownMs?: number | undefined;
 }
 
 /** Copies a text; a check takes the place of the icon for a moment. */
 export function CopyButton(props: CopyButtonProps) {
-  const { text, label, copiedLabel, failedLabel, showLabel, shownMs, ...rest } = props;
-  const { state, copy } = useCopyMark(shownMs);
+  const { text, label, copiedLabel, failedLabel, showLabel, ...rest } = props;
+  const { state, copy } = useCopyMark();
   const now = state === "copied" ? copiedLabel : state === "failed" ? failedLabel : label;
   return (
     <Button

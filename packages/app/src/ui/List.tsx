@@ -26,7 +26,6 @@ export function Row({ kind, current, depth, className, style, children, ...rest 
 
 export interface ListBoxOptions {
   count: number;
-  isDisabled?: ((index: number) => boolean) | undefined;
   onChoose: (index: number) => void;
   /** Starts again at the first row when this changes, for example with the text of a filter. */
   resetKey?: unknown;
@@ -46,32 +45,23 @@ export interface ListBoxState {
     id: string;
     role: "option";
     "aria-selected": boolean;
-    "aria-disabled": boolean | undefined;
     onPointerMove: () => void;
     onClick: () => void;
   };
 }
 
-/** The row that a key leads to; disabled rows are passed over, and both ends lead to the other one. */
-export function nextListIndex(
-  key: string,
-  active: number,
-  count: number,
-  isDisabled: (index: number) => boolean = () => false,
-): number | undefined {
-  const step = key === "ArrowDown" || key === "Home" ? 1 : key === "ArrowUp" || key === "End" ? -1 : 0;
-  if (step === 0 || count === 0) return undefined;
-  let index = key === "Home" ? 0 : key === "End" ? count - 1 : (active + step + count) % count;
-  for (let tried = 0; tried < count; tried += 1) {
-    if (!isDisabled(index)) return index;
-    index = (index + step + count) % count;
-  }
-  return undefined;
+/** The row that a key leads to; both ends lead to the other one. */
+export function nextListIndex(key: string, active: number, count: number): number | undefined {
+  if (count === 0) return undefined;
+  if (key === "Home") return 0;
+  if (key === "End") return count - 1;
+  const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0;
+  return step === 0 ? undefined : (active + step + count) % count;
 }
 
 /** A list box whose focus stays in one place, such as the search field above it. */
 export function useListBox(options: ListBoxOptions): ListBoxState {
-  const { count, isDisabled = () => false, onChoose, resetKey } = options;
+  const { count, onChoose, resetKey } = options;
   const id = useId();
   const [wanted, setActive] = useState(0);
   const [lastReset, setLastReset] = useState(resetKey);
@@ -79,8 +69,7 @@ export function useListBox(options: ListBoxOptions): ListBoxState {
     setLastReset(resetKey);
     setActive(0);
   }
-  const first = nextListIndex("Home", 0, count, isDisabled) ?? -1;
-  const active = wanted < count && !isDisabled(wanted) ? wanted : first;
+  const active = wanted < count ? wanted : count > 0 ? 0 : -1;
 
   useEffect(() => {
     document.getElementById(`${id}-${active}`)?.scrollIntoView({ block: "nearest" });
@@ -102,7 +91,7 @@ export function useListBox(options: ListBoxOptions): ListBoxState {
         }
         // Home and End belong to the text while a field has the focus.
         const inText = event.target instanceof HTMLInputElement && (event.key === "Home" || event.key === "End");
-        const next = inText ? undefined : nextListIndex(event.key, active, count, isDisabled);
+        const next = inText ? undefined : nextListIndex(event.key, active, count);
         if (next === undefined) return;
         event.preventDefault();
         setActive(next);
@@ -113,13 +102,10 @@ export function useListBox(options: ListBoxOptions): ListBoxState {
       id: `${id}-${index}`,
       role: "option",
       "aria-selected": index === active,
-      "aria-disabled": isDisabled(index) || undefined,
       onPointerMove: () => {
-        if (index !== active && !isDisabled(index)) setActive(index);
+        if (index !== active) setActive(index);
       },
-      onClick: () => {
-        if (!isDisabled(index)) onChoose(index);
-      },
+      onClick: () => onChoose(index),
     }),
   };
 }

@@ -14,8 +14,6 @@ export interface PopoverProps extends Omit<ComponentPropsWithRef<"div">, "ref"> 
   onClose: () => void;
   /** The button that opened it: the popover stands beside it, and Escape gives it the focus back. */
   triggerRef: ElementRef;
-  /** Stands beside this element instead of the trigger. */
-  anchorRef?: ElementRef | undefined;
   side?: LayerSide | undefined;
   align?: LayerAlign | undefined;
   /** Gets the focus at once; without it the popover itself gets it, so that Tab leads into it. */
@@ -24,9 +22,9 @@ export interface PopoverProps extends Omit<ComponentPropsWithRef<"div">, "ref"> 
 
 /** A small panel beside a button; Escape or a press outside closes it. Mount it while it is open. */
 export function Popover(props: PopoverProps) {
-  const { label, onClose, triggerRef, anchorRef, side, align, initialFocusRef, className, children, ...rest } = props;
+  const { label, onClose, triggerRef, side, align, initialFocusRef, className, children, ...rest } = props;
   const layerRef = useRef<HTMLDivElement>(null);
-  useAnchoredLayer({ open: true, layerRef, anchorRef: anchorRef ?? triggerRef, side, align });
+  useAnchoredLayer({ open: true, layerRef, anchorRef: triggerRef, side, align });
   useDismissibleLayer({ open: true, layerRef, triggerRef, onDismiss: onClose });
 
   useLayerFocus(layerRef, (layer) => initialFocusRef?.current ?? layer);

@@ -68,18 +68,16 @@ export function useElementSize(ref: RefObject<Element | null>): ElementSize | un
   return size;
 }
 
-/** Whether any part of an element is on screen; `margin` counts what is nearly there, such as "200px". */
-export function useIsVisible(ref: RefObject<Element | null>, margin = "0px"): boolean {
+/** Whether any part of an element is on screen. */
+export function useIsVisible(ref: RefObject<Element | null>): boolean {
   const [visible, setVisible] = useState(false);
   useEffect(() => {
     const element = ref.current;
     if (!element) return;
-    const sights = new IntersectionObserver((entries) => setVisible(entries.at(-1)?.isIntersecting === true), {
-      rootMargin: margin,
-    });
+    const sights = new IntersectionObserver((entries) => setVisible(entries.at(-1)?.isIntersecting === true));
     sights.observe(element);
     return () => sights.disconnect();
-  }, [ref, margin]);
+  }, [ref]);
   return visible;
 }
 

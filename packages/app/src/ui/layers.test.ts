@@ -48,12 +48,10 @@ test("a tooltip stands beside the rail, below the top bar, and never leaves the 
 });
 
 test("keys lead through lists and tabs", () => {
-  const disabled = (index: number) => index === 0 || index === 2;
-  expect(nextListIndex("Home", 3, 4, disabled)).toBe(1);
-  expect(nextListIndex("ArrowDown", 1, 4, disabled)).toBe(3);
-  expect(nextListIndex("ArrowDown", 3, 4, disabled)).toBe(1);
-  expect(nextListIndex("ArrowUp", 1, 4, disabled)).toBe(3);
-  expect(nextListIndex("End", 0, 4, () => true)).toBeUndefined();
+  expect(nextListIndex("Home", 3, 4)).toBe(0);
+  expect(nextListIndex("ArrowDown", 3, 4)).toBe(0);
+  expect(nextListIndex("ArrowUp", 0, 4)).toBe(3);
+  expect(nextListIndex("End", 0, 0)).toBeUndefined();
   expect(nextListIndex("a", 0, 4)).toBeUndefined();
   expect(nextTabIndex("ArrowLeft", 0, 3)).toBe(2);
   expect(nextTabIndex("ArrowRight", 0, 3, true)).toBeUndefined();

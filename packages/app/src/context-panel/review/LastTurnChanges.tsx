@@ -1,14 +1,12 @@
-import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { useMemo } from "react";
 import { translate } from "../../i18n/translate";
 import { useRecords, useRuntimeSelector } from "../../runtime/provider/hooks";
-import { type FileChangeEntry, summarizeFileDiffs } from "../../thread/models/fileChanges";
+import { summarizeFileDiffs } from "../../thread/models/fileChanges";
 import { Empty } from "../../ui/Progress";
-import { normalizeChangedFilePath, pathBaseName } from "../../util/paths";
+import { normalizeChangedFilePath } from "../../util/paths";
 import { TurnFileDiffBody } from "../diff/DiffBody";
-import { DeferredDiffSection, VirtualDiffFeed } from "../diff/DiffFeed";
 import { ChangedFileHeader } from "../files/ReviewFileHeader";
-import { ReviewWorkspace } from "../files/ReviewWorkspace";
+import { ReviewFeed } from "./ReviewFeed";
 import { ReviewScopeToolbar } from "./ReviewScopeToolbar";
 import { selectTurnDiffs, turnDiffsKey } from "./turnDiffs";
 import type { UncommittedChangesViewProps } from "./UncommittedChanges";
@@ -54,61 +52,18 @@ export function LastTurnChangesView(props: LastTurnChangesViewProps) {
       {files.length === 0 ? (
         <Empty title={translate("diff.empty")} />
       ) : (
-        <ReviewWorkspace
-          files={review.filtered}
-          rootFiles={files}
-          workspaceName={pathBaseName(directory)}
-          workspaceDirectory={directory}
+        <ReviewFeed
+          directory={directory}
           sessionID={sessionID}
-          activePath={review.activePath}
-          query={review.query}
-          onQueryChange={review.setQuery}
-          onSelect={review.selectPath}
+          files={files}
+          review={review}
           fileBrowserVisible={fileBrowserVisible}
-        >
-          {review.filtered.length === 0 ? (
-            <Empty title={translate("wb.review.noMatches")} />
-          ) : (
-            <VirtualDiffFeed>
-              {review.filtered.map((file) => (
-                <TurnChangeSection
-                  key={file.path}
-                  path={file.path}
-                  file={file}
-                  fileDiff={diffs.get(file.path)}
-                  active={file.path === review.activePath}
-                  sectionRef={review.sectionRef}
-                  onWorkspacePreview={onWorkspacePreview}
-                />
-              ))}
-            </VirtualDiffFeed>
+          headerOf={(file, active) => (
+            <ChangedFileHeader file={file} active={active} onWorkspacePreview={onWorkspacePreview} />
           )}
-        </ReviewWorkspace>
+          changesOf={(file) => <TurnFileDiffBody file={file} fileDiff={diffs.get(file.path)} />}
+        />
       )}
     </>
-  );
-}
-
-interface TurnChangeSectionProps {
-  readonly path: string;
-  readonly file: FileChangeEntry;
-  readonly fileDiff: TurnFileDiff | undefined;
-  readonly active: boolean;
-  readonly sectionRef: (path: string, element: HTMLElement | null) => void;
-  readonly onWorkspacePreview: (path: string) => void;
-}
-
-function TurnChangeSection(props: TurnChangeSectionProps) {
-  const { path, file, fileDiff, active, sectionRef, onWorkspacePreview } = props;
-  return (
-    <DeferredDiffSection
-      path={path}
-      change={file}
-      active={active}
-      sectionRef={sectionRef}
-      header={<ChangedFileHeader file={file} active={active} onWorkspacePreview={onWorkspacePreview} />}
-    >
-      <TurnFileDiffBody file={file} fileDiff={fileDiff} />
-    </DeferredDiffSection>
   );
 }

@@ -3,12 +3,10 @@ import { translate } from "../../i18n/translate";
 import { useRecords, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { ChangeCounts } from "../../ui/ChangeCounts";
 import { Empty } from "../../ui/Progress";
-import { pathBaseName } from "../../util/paths";
 import { FileHunks } from "../diff/DiffBody";
-import { DeferredDiffSection, VirtualDiffFeed } from "../diff/DiffFeed";
 import { countTextLines } from "../diff/workerHunks";
 import { ReviewFileHeader, ReviewStatusBadge } from "../files/ReviewFileHeader";
-import { ReviewWorkspace } from "../files/ReviewWorkspace";
+import { ReviewFeed } from "./ReviewFeed";
 import { findToolCallDiff, type ToolCallRequest, toolCallFiles } from "./turnDiffs";
 import { useReviewFiles } from "./useReviewFiles";
 import "./ChangesReview.css";
@@ -55,62 +53,39 @@ export function ToolCallChangesView(props: ToolCallChangesViewProps) {
       ) : (
         <>
           {record.fidelity === "after-only" && <p className="review-note">{translate("wb.review.afterOnly")}</p>}
-          <ReviewWorkspace
-            files={review.filtered}
-            rootFiles={files}
-            workspaceName={pathBaseName(directory)}
-            workspaceDirectory={directory}
+          <ReviewFeed
+            directory={directory}
             sessionID={sessionID}
-            activePath={review.activePath}
-            query={review.query}
-            onQueryChange={review.setQuery}
-            onSelect={review.selectPath}
+            files={files}
+            review={review}
             fileBrowserVisible={fileBrowserVisible}
-          >
-            {review.filtered.length === 0 ? (
-              <Empty title={translate("wb.review.noMatches")} />
-            ) : (
-              <VirtualDiffFeed>
-                {review.filtered.map((change) => {
-                  const { path, status, additions = 0, deletions = 0 } = change;
-                  const recorded = record.files[files.findIndex((file) => file.path === path)];
-                  return (
-                    <DeferredDiffSection
-                      key={path}
-                      path={path}
-                      change={change}
-                      active={path === review.activePath}
-                      sectionRef={review.sectionRef}
-                      header={
-                        <ReviewFileHeader
-                          path={path}
-                          testID={path === review.activePath ? "review-active-file" : "review-diff-file-header"}
-                          trailing={
-                            <>
-                              <ReviewStatusBadge status={status} compact />
-                              <ChangeCounts additions={additions} deletions={deletions} />
-                            </>
-                          }
-                        />
-                      }
-                    >
-                      {recorded && recorded.hunks.length > 0 ? (
-                        <FileHunks
-                          path={path}
-                          hunks={recorded.hunks}
-                          additions={additions}
-                          deletions={deletions}
-                          newLineCount={countTextLines(recorded.after)}
-                        />
-                      ) : (
-                        <p className="diff-state">{translate("wb.review.noDiff")}</p>
-                      )}
-                    </DeferredDiffSection>
-                  );
-                })}
-              </VirtualDiffFeed>
+            headerOf={({ path, status, additions = 0, deletions = 0 }, active) => (
+              <ReviewFileHeader
+                path={path}
+                testID={active ? "review-active-file" : "review-diff-file-header"}
+                trailing={
+                  <>
+                    <ReviewStatusBadge status={status} compact />
+                    <ChangeCounts additions={additions} deletions={deletions} />
+                  </>
+                }
+              />
             )}
-          </ReviewWorkspace>
+            changesOf={({ path, additions = 0, deletions = 0 }) => {
+              const recorded = record.files[files.findIndex((file) => file.path === path)];
+              return recorded && recorded.hunks.length > 0 ? (
+                <FileHunks
+                  path={path}
+                  hunks={recorded.hunks}
+                  additions={additions}
+                  deletions={deletions}
+                  newLineCount={countTextLines(recorded.after)}
+                />
+              ) : (
+                <p className="diff-state">{translate("wb.review.noDiff")}</p>
+              );
+            }}
+          />
         </>
       )}
     </>

@@ -1,4 +1,4 @@
-import { isPlainRecord } from "@ostrel/protocol/records";
+import { type Check, hasFields, isAmount, isFlag, isText, listOf, oneOf } from "@ostrel/protocol/checks";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import {
@@ -227,46 +227,23 @@ export function buildSpecOverview(input: SpecChangeInput): SpecOverview {
   };
 }
 
-const isText = (value: unknown) => typeof value === "string";
-const isFlag = (value: unknown) => typeof value === "boolean";
-const isAmount = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value >= 0;
-const isListOf = (value: unknown, isValid: (entry: unknown) => boolean) => Array.isArray(value) && value.every(isValid);
-
-function isRequirement(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    isText(value["name"]) &&
-    isText(value["cap"]) &&
-    SPEC_KINDS.some((kind) => kind === value["kind"]) &&
-    isAmount(value["scenarios"])
-  );
-}
-
-function isIssue(value: unknown): boolean {
-  return (
-    isPlainRecord(value) &&
-    (value["severity"] === "error" || value["severity"] === "warning") &&
-    [value["code"], value["target"], value["message"]].every(isText)
-  );
-}
-
 export function isSpecOverview(value: unknown): value is SpecOverview {
-  if (!isPlainRecord(value)) return false;
-  const { artifacts, tasks, validation, phase } = value;
-  if (!isPlainRecord(artifacts) || !isPlainRecord(tasks) || !isPlainRecord(validation)) return false;
-  const { total, done } = tasks;
-  return (
-    [value["slug"], value["next"], value["why"]].every(isText) &&
-    (phase === "propose" || phase === "apply" || phase === "ready-to-archive") &&
-    [value["grounding"], artifacts["proposal"], artifacts["design"], artifacts["tasks"]].every(isFlag) &&
-    isListOf(artifacts["deltas"], isText) &&
-    isAmount(total) &&
-    isAmount(done) &&
-    done <= total &&
-    isListOf(value["what"], isText) &&
-    isListOf(value["requirements"], isRequirement) &&
-    isAmount(validation["errors"]) &&
-    isAmount(validation["warnings"]) &&
-    isListOf(validation["issues"], isIssue)
-  );
+  return hasFields(value, {
+    slug: isText,
+    phase: oneOf(["propose", "apply", "ready-to-archive"]),
+    grounding: isFlag,
+    artifacts: (each) => hasFields(each, { proposal: isFlag, design: isFlag, tasks: isFlag, deltas: listOf(isText) }),
+    tasks: (each) =>
+      hasFields(each, { total: isAmount, done: isAmount }) && Number(each["done"]) <= Number(each["total"]),
+    next: isText,
+    why: isText,
+    what: listOf(isText),
+    requirements: listOf((each) =>
+      hasFields(each, { name: isText, cap: isText, kind: oneOf(SPEC_KINDS), scenarios: isAmount }),
+    ),
+    validation: (each) => hasFields(each, { errors: isAmount, warnings: isAmount, issues: listOf(isIssue) }),
+  });
 }
+
+const isIssue: Check = (value) =>
+  hasFields(value, { severity: oneOf(["error", "warning"]), code: isText, target: isText, message: isText });

@@ -2,8 +2,8 @@ import { LimitedMap } from "@ostrel/protocol/collections";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import { useRuntime, useSseState } from "../../runtime/provider/hooks";
 import { subscribePerFrame } from "../../util/frames";
+import { createConcurrencyLimiter } from "../../util/limiter";
 import { createReferenceInvalidation } from "./invalidation";
-import { createConcurrencyLimiter } from "./limiter";
 import { createReferenceListingCache } from "./listingCache";
 import {
   createVerifierContinuity,

@@ -1,8 +1,8 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import type { FileEntry } from "@ostrel/protocol/engine";
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
+import { type ConcurrencyLimiter, createConcurrencyLimiter } from "../../util/limiter";
 import { joinWorkspacePath, pathBaseName } from "../../util/paths";
-import { type ConcurrencyLimiter, createConcurrencyLimiter } from "./limiter";
 
 /** Only a file that exists becomes a link: asks the engine about the file mentions of a text. */
 

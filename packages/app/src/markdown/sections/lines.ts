@@ -21,9 +21,9 @@ export function isBlank(line: string): boolean {
   return line.trim() === "";
 }
 
-function indentWidth(line: string, from = 0): number {
+function indentWidth(line: string): number {
   let width = 0;
-  for (let at = from; at < line.length; at += 1) {
+  for (let at = 0; at < line.length; at += 1) {
     const code = line.charCodeAt(at);
     if (code === SPACE) width += 1;
     else if (code === TAB) width += 4 - (width % 4);

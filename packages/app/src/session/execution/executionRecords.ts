@@ -1,3 +1,4 @@
+import { countOf, hasFields, isFlag, isText, oneOf, textOf } from "@ostrel/protocol/checks";
 import type {
   ExecutionPhase,
   ExecutionRecord,
@@ -6,7 +7,7 @@ import type {
   ExecutionWork,
   SessionStatus,
 } from "@ostrel/protocol/engine";
-import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { asPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { isToolFinish } from "../../runtime/store/records";
 
 /** The engine's records of its executions. One that breaks a rule is refused as a whole. */
@@ -37,33 +38,13 @@ const EXECUTION_PHASES = [
   "finished",
 ] as const satisfies readonly ExecutionPhase[];
 
-const OUTCOMES: ReadonlySet<unknown> = new Set(["succeeded", "failed", "cancelled", "superseded", "noop"]);
-const WORK_KINDS: ReadonlySet<unknown> = new Set([
-  "background",
-  "workflow",
-  "child",
-  "permission",
-  "question",
-  "goal",
-  "shell",
-]);
-const WORK_STATUSES: ReadonlySet<unknown> = new Set([
-  "running",
-  "waiting",
-  "succeeded",
-  "failed",
-  "cancelled",
-  "unknown",
-]);
+const OUTCOMES = ["succeeded", "failed", "cancelled", "superseded", "noop"];
+const WORK_KINDS = ["background", "workflow", "child", "permission", "question", "goal", "shell"];
+const WORK_STATUSES = ["running", "waiting", "succeeded", "failed", "cancelled", "unknown"];
 
 export function isExecutionId(value: unknown): value is string {
   return typeof value === "string" && /^[A-Za-z0-9_-]{1,160}$/.test(value);
 }
-
-const isOptionalID = (value: unknown) => value === undefined || isExecutionId(value);
-const isCountFrom = (value: unknown, min: number): value is number =>
-  Number.isSafeInteger(value) && Number(value) >= min;
-const isTextUpTo = (value: unknown, max: number) => typeof value === "string" && value !== "" && value.length <= max;
 
 export function executionScopeKey({ projectID, directory, sessionID }: ExecutionScope): string {
   return JSON.stringify([projectID, directory, sessionID]);
@@ -96,9 +77,9 @@ export function parseExecutionReference(value: unknown): ExecutionReference | un
     protocolVersion === 1 &&
     isExecutionId(sessionID) &&
     isExecutionId(executionID) &&
-    isCountFrom(ownerEpoch, 1) &&
-    isCountFrom(step, 0) &&
-    isCountFrom(sessionRevision, 1);
+    countOf(1)(ownerEpoch) &&
+    countOf(0)(step) &&
+    countOf(1)(sessionRevision);
   if (!isValid || !status || !phase || !source || (turnID !== undefined && !isExecutionId(turnID))) return undefined;
   return {
     protocolVersion,
@@ -120,15 +101,17 @@ export function flattenExecutionReference({ status, ...fields }: ExecutionRefere
 }
 
 function isWorkItem(value: unknown, owner: PlainRecord): value is ExecutionWork {
-  return (
-    isPlainRecord(value) &&
-    isTextUpTo(value["id"], 256) &&
-    isTextUpTo(value["incarnation"], 160) &&
-    isOptionalID(value["sessionID"]) &&
-    value["ownerExecutionID"] === owner["executionID"] &&
-    value["ownerTurnID"] === owner["turnID"] &&
-    WORK_KINDS.has(value["kind"]) &&
-    WORK_STATUSES.has(value["status"])
+  return hasFields(
+    value,
+    {
+      id: textOf(1, 256),
+      incarnation: textOf(1, 160),
+      ownerExecutionID: (id) => id === owner["executionID"],
+      ownerTurnID: (id) => id === owner["turnID"],
+      kind: oneOf(WORK_KINDS),
+      status: oneOf(WORK_STATUSES),
+    },
+    { sessionID: isExecutionId },
   );
 }
 
@@ -138,42 +121,41 @@ function isWorkList(value: unknown, owner: PlainRecord): boolean {
 }
 
 function isResult(value: unknown): boolean {
-  const { messageID, parentID, completed, failed, finish } = asPlainRecord(value) ?? {};
-  return (
-    isExecutionId(messageID) &&
-    isExecutionId(parentID) &&
-    Number.isFinite(completed) &&
-    typeof failed === "boolean" &&
-    (finish === undefined || typeof finish === "string")
+  return hasFields(
+    value,
+    { messageID: isExecutionId, parentID: isExecutionId, completed: Number.isFinite, failed: isFlag },
+    { finish: isText },
   );
 }
 
 function isExecutionRecord(value: unknown, scope: ExecutionScope): value is ExecutionRecord {
-  if (!isPlainRecord(value)) return false;
-  const { projectID, directory, sessionID, outcome, result } = value;
-  return (
-    value["protocolVersion"] === 1 &&
-    isExecutionId(value["executionID"]) &&
-    isExecutionId(projectID) &&
-    projectID === scope.projectID &&
-    isTextUpTo(directory, 4096) &&
-    directory === scope.directory &&
-    isExecutionId(sessionID) &&
-    sessionID === scope.sessionID &&
-    [value["turnID"], value["inputID"], value["completionID"]].every(isOptionalID) &&
-    isCountFrom(value["ownerEpoch"], 1) &&
-    isCountFrom(value["revision"], 1) &&
-    isCountFrom(value["step"], 0) &&
-    isCountFrom(value["workRevision"], 0) &&
-    Number.isFinite(value["created"]) &&
-    Number.isFinite(value["updated"]) &&
-    typeof value["workComplete"] === "boolean" &&
-    EXECUTION_SOURCES.some((each) => each === value["source"]) &&
-    EXECUTION_PHASES.some((each) => each === value["phase"]) &&
-    isWorkList(value["work"], value) &&
-    (outcome === undefined || OUTCOMES.has(outcome)) &&
-    (result === undefined || isResult(result))
+  const isRecord = hasFields(
+    value,
+    {
+      protocolVersion: (version) => version === 1,
+      executionID: isExecutionId,
+      projectID: (id) => isExecutionId(id) && id === scope.projectID,
+      directory: (directory) => textOf(1, 4096)(directory) && directory === scope.directory,
+      sessionID: (id) => isExecutionId(id) && id === scope.sessionID,
+      ownerEpoch: countOf(1),
+      revision: countOf(1),
+      step: countOf(0),
+      workRevision: countOf(0),
+      created: Number.isFinite,
+      updated: Number.isFinite,
+      workComplete: isFlag,
+      source: oneOf(EXECUTION_SOURCES),
+      phase: oneOf(EXECUTION_PHASES),
+    },
+    {
+      turnID: isExecutionId,
+      inputID: isExecutionId,
+      completionID: isExecutionId,
+      outcome: oneOf(OUTCOMES),
+      result: isResult,
+    },
   );
+  return isRecord && isWorkList(value["work"], value);
 }
 
 export function parseExecutionRecord(value: unknown, scope: ExecutionScope): ExecutionRecord | undefined {

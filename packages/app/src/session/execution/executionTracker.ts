@@ -5,6 +5,7 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineTransport } from "../../runtime/wire/transport";
+import { createConcurrencyLimiter } from "../../util/limiter";
 import type { KeyValueStorage } from "../../util/storage";
 import {
   type Admission,
@@ -100,7 +101,7 @@ export function createExecutionTracker(
   const probing = singleFlight<"probe", void>();
   const readingProjects = singleFlight<string, void>();
   const refreshing = singleFlight<string, void>();
-  const slots = createSlots(MAX_READS);
+  const limit = createConcurrencyLimiter(MAX_READS);
   let mode: "unknown" | "v1" | "legacy" = "unknown";
   let stopTimer = () => {};
 
@@ -158,7 +159,7 @@ export function createExecutionTracker(
       const ids = ledger.observed(scope);
       await probe();
       if (mode !== "v1" || isDisposed()) return;
-      await slots(async () => {
+      await limit(async () => {
         try {
           for (let at = 0; at === 0 || at < ids.length; at += MAX_EXECUTION_IDS) {
             if (isDisposed()) return;
@@ -336,24 +337,6 @@ export function createExecutionTracker(
       stopTimer();
       controller.abort(new Error("Execution tracking disposed"));
     },
-  };
-}
-
-/** Runs at most so many at once; the others wait in order. */
-function createSlots(limit: number): (run: () => Promise<void>) => Promise<void> {
-  const waiting: (() => void)[] = [];
-  let used = 0;
-  return async (run) => {
-    if (used >= limit) await new Promise<void>((resolve) => waiting.push(resolve));
-    else used += 1;
-    try {
-      await run();
-    } finally {
-      // The slot goes over to the next one, or is free.
-      const next = waiting.shift();
-      if (next) next();
-      else used -= 1;
-    }
   };
 }
 

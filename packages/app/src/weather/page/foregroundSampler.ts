@@ -1,4 +1,4 @@
-import { unpackWeatherData } from "../scene/packedData";
+import { readWeatherData } from "../scene/packedData";
 import {
   blendTexels,
   clamp,
@@ -12,7 +12,7 @@ import {
 import type { Pair, WeatherScene, WeatherSceneLayer } from "../scene/types";
 import { isColour, type Rgb } from "./foregroundChoice";
 import type { ScenePoint } from "./foregroundTargets";
-import { PACKED_THUMBNAILS } from "./thumbnails";
+import thumbnails from "./thumbnails.bin?url&inline";
 
 interface Thumbnail {
   readonly sourceWidth: number;
@@ -46,8 +46,8 @@ export interface WeatherSamplerTransition {
 const GRID_WIDTH = 64;
 const GRID_HEIGHT = 36;
 
-// Our own data of the same build, so nothing looks at its shape again.
-const { assets } = unpackWeatherData(PACKED_THUMBNAILS.text, PACKED_THUMBNAILS.length) as {
+// A few texels of each picture. Our own data of the same build, so nothing looks at its shape again.
+const { assets } = readWeatherData(thumbnails) as {
   readonly assets: Readonly<Record<string, Thumbnail>>;
 };
 

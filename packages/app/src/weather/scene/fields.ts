@@ -1,6 +1,6 @@
-import { PACKED_ALPHA_MAPS } from "./data/alphaMaps";
-import { PACKED_MOTION_FIELDS } from "./data/motionFields";
-import { unpackWeatherData } from "./packedData";
+import alphaMaps from "./alphaMaps.bin?url&inline";
+import motionFields from "./motionFields.bin?url&inline";
+import { readWeatherData } from "./packedData";
 import type { AlphaKey, MotionField } from "./types";
 
 /** How much a picture of clouds covers, one byte a texel. */
@@ -12,9 +12,8 @@ export interface AlphaMap {
   readonly values: readonly number[];
 }
 
-const unpack = ({ text, length }: { readonly text: string; readonly length: number }) =>
-  unpackWeatherData(text, length);
-
 // Both are our own data of the same build, so nothing looks at their shape again.
-export const WEATHER_MOTION_FIELDS = unpack(PACKED_MOTION_FIELDS) as Readonly<Record<AlphaKey, MotionField>>;
-export const WEATHER_ALPHA_MAPS = unpack(PACKED_ALPHA_MAPS) as Readonly<Partial<Record<AlphaKey, AlphaMap>>>;
+/** How the clouds of each layer stir. */
+export const WEATHER_MOTION_FIELDS = readWeatherData(motionFields) as Readonly<Record<AlphaKey, MotionField>>;
+/** Where the day's clouds hide the sun. */
+export const WEATHER_ALPHA_MAPS = readWeatherData(alphaMaps) as Readonly<Partial<Record<AlphaKey, AlphaMap>>>;

@@ -4,9 +4,16 @@ const LARGEST_BYTES = 4 * 1024 * 1024;
 const CONTAINER_HEAD_BYTES = 5;
 const DELTA_STRIDES: readonly (number | undefined)[] = [0, 1, 4];
 
+/** Reads a file of `scripts/weather/pack.mjs`, given as its data URL. Its first six digits are the length of the data. */
+export function readWeatherData(url: string): unknown {
+  const base64 = url.slice(url.indexOf(",") + 1);
+  // Six bytes are eight characters of base64.
+  return unpackWeatherData(base64.slice(8), Number(atob(base64.slice(0, 8))));
+}
+
 /**
- * Reads what `scripts/weather/pack.mjs` wrote: compressed bytes that hold a JSON header and a delta-filtered tail. Each
- * `$bytes` in the header becomes its slice of the tail.
+ * The data are compressed bytes that hold a JSON header and a delta-filtered tail. Each `$bytes` in the header becomes its
+ * slice of the tail.
  */
 export function unpackWeatherData(text: string, length: number): unknown {
   if (!Number.isInteger(length) || length < CONTAINER_HEAD_BYTES || length > LARGEST_BYTES) {

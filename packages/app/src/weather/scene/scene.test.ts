@@ -1,8 +1,8 @@
 import { readdirSync } from "node:fs";
 import { extname, join } from "node:path";
 import { expect, test } from "vitest";
-import { PACKED_THUMBNAILS } from "../page/thumbnails";
-import { unpackWeatherData } from "./packedData";
+import thumbnails from "../page/thumbnails.bin?url&inline";
+import { readWeatherData } from "./packedData";
 import { coverCropTransform, flowPhase, solarTransmission } from "./sampling";
 import { buildWeatherScene, describeWeatherPresentation } from "./scene";
 import {
@@ -97,7 +97,7 @@ test("fits images and phases the flow", () => {
 
 test("every picture of the tables exists, with its colours for the texts, and no other", () => {
   const folder = join(import.meta.dirname, "../page/images");
-  const { assets } = unpackWeatherData(PACKED_THUMBNAILS.text, PACKED_THUMBNAILS.length) as { assets: object };
+  const { assets } = readWeatherData(thumbnails) as { assets: object };
   const pairs = [...Object.values(WEATHER_FLOW_SCENE_TEXTURES), OVERCAST_NIGHT_TEXTURES];
   const pictures = [
     ...pairs.flatMap(({ main, far }) => [...main, ...far]),

@@ -1,6 +1,7 @@
 /** Runs a task when it is its turn; the caller gets the task's own outcome. */
 export type ConcurrencyLimiter = <T>(task: () => Promise<T>) => Promise<T>;
 
+/** Runs at most so many tasks at once; the others wait in their order. */
 export function createConcurrencyLimiter(limit: number): ConcurrencyLimiter {
   const slots = Math.max(1, Math.floor(limit));
   const waiting: (() => void)[] = [];
