@@ -100,13 +100,14 @@ describe("what can be done with a conversation of two turns", { sequential: true
     await page.unroute(forks);
   });
 
-  test("undo takes back the latest turn and leaves the one before", async () => {
+  test("undo takes back the latest turn, whose prompt can then be edited, and leaves the one before", async () => {
     const undo = page.getByTestId("turn-change-summary-undo");
     expect(await undo.count()).toBe(1);
     await undo.click();
     await expect.poll(() => existsSync(join(directory, "flood.md"))).toBe(false);
     await expect.poll(() => page.getByTestId("turn-change-summary").count()).toBe(1);
     expect(existsSync(join(directory, "ebb.md"))).toBe(true);
+    await expect.poll(() => page.getByTestId("last-message-edit").isEnabled()).toBe(true);
   });
 
   test("a failed turn says what to do, and keeps its error without secrets", async () => {
@@ -178,15 +179,13 @@ describe("what waits for an answer", { sequential: true }, () => {
     const ask = [{ header: "Colour", question: "Which colour?", options: [{ label: "Red" }, { label: "Blue" }] }];
     await play("tidy up", [inBackground("Clean"), { wait: 1500 }, { ask }, { say: "Blue it is.", cps: 0 }]);
     const panel = page.getByTestId("question-panel");
-    // Typed without a pause: otherwise the question would take the composer's place.
     while (!(await panel.isVisible())) await page.keyboard.type("then ");
     await page.keyboard.type("stop");
     await page.keyboard.press("Enter");
     await page.getByTestId("queued-message-tray").filter({ hasText: "then stop" }).waitFor({ state: "attached" });
 
-    // Once nobody writes, the question takes the composer's place, and the keys that it shows work.
-    await page.getByTestId("composer-input").waitFor({ state: "hidden" });
-    await panel.getByRole("button", { name: "Blue" }).click({ trial: true });
+    // The next prompt may follow. A click leads to the question, and then its keys work.
+    await panel.getByText("Which colour?").click();
     await page.keyboard.press("2");
     await panel.waitFor({ state: "detached" });
     expect(await replies()).toEqual([]);

@@ -195,6 +195,10 @@ export function testWindow(options: TestWindowOptions = {}) {
       await page.clock.advance(100);
       await settle();
     },
+    signInAgain() {
+      unmount();
+      mount();
+    },
     /** Presses "Retry" on the notice of a switch that failed. */
     retrySwitch: () => changeDirectory(wanted),
     /** What the user sees. */

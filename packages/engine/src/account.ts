@@ -158,9 +158,8 @@ export function createAccount(store: Store, hub: EventHub, settings: Settings): 
         const summary = { totalCost: 0, totalTokens, totalRequests: total("requests"), cumulativeTokens: totalTokens };
         return { status: "ready", from, to, summary, trend: days, heatmap: days, models };
       },
-      "POST /auth/feedback": ({ body }) => {
-        requiredText(body, "content");
-        return { ok: true };
+      "POST /auth/feedback": () => {
+        throw new HttpError(502, "The stand-in has nobody to pass feedback on to");
       },
     },
   };

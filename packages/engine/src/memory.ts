@@ -78,7 +78,7 @@ export function memoryRoutes(store: Store, settings: Settings): Routes {
     "GET /memory/personal": () => {
       if (!settings.data.memoryBeta) throw new HttpError(403, "", { error: "memory_disabled" });
       const sourceCount = sources().length;
-      const summary = `Made of ${sourceCount} conversations with the stand-in engine.`;
+      const summary = `Conversations with the stand-in engine: ${sourceCount}`;
       return { scope: "personal", summary, state: { sourceCount, enabled: true, use: true } };
     },
     "GET /memory/personal/sources": ({ query }) => {

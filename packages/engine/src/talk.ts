@@ -30,7 +30,7 @@ const HELP = `This is a stand-in for the engine: it has no model, but it truly w
 | \`retry\` | 重试 | the model is busy, then answers |
 | \`fail\` | 失败 | an error |
 
-Undoing a turn takes back what \`write\` and \`edit\` did to your files, not what a command did.
+Undoing a turn takes back what \`write\` and \`edit\` did to your files, not what a command did. To commit, let the review show the uncommitted changes.
 
 Plan mode shows the steps before it takes them; spec mode turns the lines into a change to review. \`/goal TEXT\` sets a goal, \`/btw QUESTION\` asks on the side, \`/compact\` sums the conversation up. Sign out to see the sign-in: any employee number but 0 will do.`;
 

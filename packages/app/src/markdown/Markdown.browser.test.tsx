@@ -511,6 +511,8 @@ test("a link to a file with a Chinese name shows that name, and icons stand in t
   }
   const link = find(".workspace-path-link");
   expect([link.title, link.dataset["promptLinkLabel"]]).toEqual(["报告/页面.html", "页面"]);
+  getSelection()?.selectAllChildren(host);
+  expect(getSelection()?.toString()).toBe("见页面和report.xlsx");
   for (let width = 30; width < 100; width += 1) {
     host.style.width = `${width}px`;
     for (const { children } of [link, find(".workspace-artifact-card")]) {
@@ -571,6 +573,7 @@ test("links of a document lead to what lies beside it, never out of the workspac
     "[a](table.csv)",
     "[b](../README.md)",
     "[c](more.md#install)",
+    "[line](../src/a.ts#L12)",
     "[d](LICENSE)",
     "[e](C%23.md)",
     "[f](../../out.md)",
@@ -594,9 +597,22 @@ test("links of a document lead to what lies beside it, never out of the workspac
     "/work/data/table.csv",
     "/work/README.md",
     "/work/docs/more.md",
+    "/work/src/a.ts:12",
     "/work/docs/LICENSE",
     "/work/docs/C%23.md",
   ]);
+});
+
+test("links of an answer lead to files without an ending, to folders and to lines", async () => {
+  const opened: string[] = [];
+  show({
+    text: "[a](Makefile) [b](src/) [c](file:///work/src/a.ts#L3-L9) [d](mailto:a@example.org)",
+    workspaceDirectory: "/work",
+    onWorkspacePreview: (target) => opened.push(target),
+  });
+  await expect.poll(() => host.querySelector("[data-workspace-path]")).not.toBeNull();
+  for (const link of host.querySelectorAll("a")) link.click();
+  expect(opened).toEqual(["/work/Makefile", "/work/src", "/work/src/a.ts#L3"]);
 });
 
 test("pictures beside a document come through its loader, each once", async () => {

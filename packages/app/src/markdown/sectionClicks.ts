@@ -1,7 +1,7 @@
 import { dispatchOpenDetail, requestOpenLocalFileLink } from "../state/paneRequests";
-import { isDocumentReferenceTarget, isFileLikeReferenceIn } from "../thread/models/references";
+import { isDocumentReferenceTarget, isFileLikeReferenceIn, parseFileReference } from "../thread/models/references";
 import { fileUrlToPath, resolveFileLinkUrl } from "../util/fileLinks";
-import { decodeRelativeLink, joinWorkspacePath, resolveDocumentLink } from "../util/paths";
+import { decodeRelativeLink, joinWorkspacePath, resolveDocumentLink, resolveRelativeLink } from "../util/paths";
 import { findAnchor } from "./dom/anchors";
 import { isViewableImage } from "./dom/images";
 import { showWaitingImages } from "./html/remoteImages";
@@ -49,8 +49,8 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
   }
   const reference = event.target.closest(WORKSPACE_REFERENCE);
   const path = actions.documentPath === undefined ? undefined : reference?.getAttribute("data-workspace-path");
-  const found = path && encodeName(path);
-  const target = found ?? reference?.getAttribute("href") ?? reference?.getAttribute("data-workspace-target");
+  const written = reference?.getAttribute("href") ?? reference?.getAttribute("data-workspace-target");
+  const target = path ? encodeName(path) + lineOf(written) : written;
   if (target && actions.onWorkspacePreview) {
     event.preventDefault();
     actions.onWorkspacePreview(target);
@@ -70,17 +70,26 @@ function encodeName(path: string): string {
   return path.replace(/[%?#]/g, encodeURIComponent);
 }
 
+/** The line that a link names, as the end of a reference. */
+function lineOf(link: string | null | undefined): string {
+  const line = link ? parseFileReference(link)?.line : undefined;
+  return line ? `:${line}` : "";
+}
+
 function openHref(href: string, actions: SectionActions): void {
   const { directory, documentPath, onWorkspacePreview, onOpenURL } = actions;
   const link = href.replace(/[?#].*$/s, "");
   if (directory !== undefined && documentPath !== undefined && decodeRelativeLink(link) !== undefined) {
     const path = resolveDocumentLink(directory, documentPath, link);
-    if (path) onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)));
+    if (path) onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)) + lineOf(href));
     return;
   }
   const fileUrl = fileUrlToPath(href) === undefined ? resolveFileLinkUrl(href, directory) : href;
+  // "Makefile" and "src/" don't look like files in a text. As the address of a link they can't be anything else.
+  const path = directory === undefined ? undefined : resolveRelativeLink("", link);
   if (fileUrl !== undefined) requestOpenLocalFileLink(fileUrl);
   else if (onWorkspacePreview && isFileLikeReferenceIn(directory, href)) onWorkspacePreview(href);
+  else if (directory !== undefined && path) onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)));
   else if (!WEB_ADDRESS.test(href)) return;
   else if (onOpenURL) onOpenURL(href);
   else dispatchOpenDetail({ kind: "url", url: href });

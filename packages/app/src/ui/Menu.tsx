@@ -226,7 +226,8 @@ export function MenuCheck({ icon, hint, checked, onChange, children, ...rest }: 
       tabIndex={-1}
       className="item"
       aria-checked={checked}
-      onClick={onChange}
+      // The second click of a double click may meet a row that the first one has moved under the pointer.
+      onClick={({ detail }) => detail <= 1 && onChange()}
       {...rest}
     >
       {icon}

@@ -15,7 +15,7 @@ import { textField, toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { describeToolInterruption } from "../../thread/models/toolStatus";
 import { Button } from "../../ui/Button";
-import { LongText } from "../../ui/LongText";
+import { CommandOutput } from "../../ui/CommandOutput";
 import { stripAnsi } from "../../util/text";
 import { routinePresentationText } from "../model/actionWords";
 import { type BackgroundShellMarker, backgroundShellMarker, openTaskInTasksPane } from "../model/backgroundShells";
@@ -156,9 +156,10 @@ function TerminalCommandDetail(props: {
       </section>
       <section data-testid="terminal-command-result">
         <h4>{translate("terminalActivity.result")}</h4>
-        <pre>
-          <LongText text={result || translateDynamic(RESULT_KEYS[status] ?? "terminalActivity.noOutput")} />
-        </pre>
+        <CommandOutput
+          text={result || translateDynamic(RESULT_KEYS[status] ?? "terminalActivity.noOutput")}
+          isRunning={status === "running"}
+        />
         <ToolOutputDetails output={props.output} />
       </section>
     </ActivityPayload>

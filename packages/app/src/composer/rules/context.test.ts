@@ -58,6 +58,13 @@ describe("the estimate", () => {
     expect(pressure).toMatchObject({ severity, estimated: large, dominant: large ? "context" : dominant });
   });
 
+  test("counts only the summary once a conversation is compacted", () => {
+    const summary: MessageInfo = { ...answer(900, 50), summary: true };
+    expect(estimateContextPressure([summary], PROVIDERS)?.context.ratio).toBe(0.05);
+    const failed: MessageInfo = { ...summary, error: { name: "UnknownError", data: { message: "" } } };
+    expect(estimateContextPressure([failed], PROVIDERS)?.context.ratio).toBe(0.95);
+  });
+
   test("takes the last answer that has one, and gives up on doubtful numbers", () => {
     expect(estimateContextPressure([answer(10, 5), answer(20, 0)], PROVIDERS)?.messageID).toBe("msg_10");
     expect(estimateContextPressure([answer(Number.NaN, 5)], PROVIDERS)).toBeUndefined();

@@ -1,4 +1,5 @@
 import type { MessageInfo, ModelLimit, ModelRef, ProviderInventory } from "@ostrel/protocol/engine";
+import { isCompactionSummaryWithoutError } from "../../thread/models/records";
 
 /** How full a model's context is, estimated from the tokens of the last answer. Asks the engine nothing. */
 
@@ -32,6 +33,7 @@ export interface ContextPressure {
 
 const WARNING_RATIO = 0.7;
 const DANGER_RATIO = 0.9;
+const NOTHING_READ = { input: 0, reasoning: 0, cache: { read: 0, write: 0 } };
 
 function pressureSeverity(ratio: number): PressureSeverity {
   if (ratio >= DANGER_RATIO) return "danger";
@@ -64,7 +66,9 @@ export function estimateContextPressure(
   const own = providerID && modelID ? { providerID, modelID } : undefined;
   const model = selectedModel ?? own;
   const limit = model && findLimit(providers, model);
-  const { input, output, reasoning, cache } = message.tokens;
+  const { output } = message.tokens;
+  // Of all that a compaction has read, only its summary stays.
+  const { input, reasoning, cache } = isCompactionSummaryWithoutError(message) ? NOTHING_READ : message.tokens;
   const tokens = { input, output, reasoning, cacheRead: cache?.read, cacheWrite: cache?.write };
   const counts = Object.values(tokens);
   if (!limit || !counts.every((count) => Number.isFinite(count) && count >= 0)) return undefined;

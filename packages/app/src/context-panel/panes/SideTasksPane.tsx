@@ -14,8 +14,8 @@ import { EMPTY_LIST, useBatchedRuntimeState, useRuntime } from "../../runtime/pr
 import { clearFocusedTask, onFocusTask, peekFocusedTask } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Check } from "../../ui/Choice";
+import { CommandOutput } from "../../ui/CommandOutput";
 import { useLatest, useSecondClock } from "../../ui/hooks";
-import { LongText } from "../../ui/LongText";
 import { mayHaveHappened } from "../../util/engineHttp";
 import { createStore, perOwner } from "../../util/store";
 import type { PaneProps } from "./paneProps";
@@ -175,9 +175,7 @@ function SideTaskDetail({ directory, group, meta, attempts }: SideTaskDetailProp
         <small className="num">{meta}</small>
       </h4>
       <pre className="side-task-command">{`$ ${command}`}</pre>
-      <pre className="side-task-output">
-        <LongText text={output || translate("tasks.noOutput")} />
-      </pre>
+      <CommandOutput className="side-task-output" text={output || translate("tasks.noOutput")} isRunning={isRunning} />
       <div className="side-task-actions">
         {isRunning && (
           <Button size="s" disabled={state === "pending"} onClick={() => void terminate()}>

@@ -115,7 +115,7 @@ export const workflows = {
   "workflow.ultraEnable": ["开启 Ultra 工作流模式", "Turn on Ultra workflow mode"],
   "workflow.ultraDisable": ["关闭 Ultra 工作流模式", "Turn off Ultra workflow mode"],
   "workflow.ultraFailed": ["未能切换 Ultra 模式，请重试", "Could not switch Ultra mode. Please retry"],
-  "workflow.ultraUnread": ["暂时无法读取 Ultra 模式的状态", "Could not read the Ultra mode for now"],
+  "workflow.ultraUnread": ["暂时无法读取 Ultra 模式的状态", "Could not read the Ultra mode right now"],
   "workflow.ultraPending": ["正在同步 Ultra 模式", "Syncing Ultra mode"],
   "workflow.ultraUnsupported": ["当前引擎不支持 Ultra 模式", "The current Engine does not support Ultra mode"],
   "workflow.ultraContinue": ["以普通模式继续", "Continue in normal mode"],

@@ -10,6 +10,8 @@ import { parkImage, remoteAddress } from "./remoteImages";
 
 /** A file of the engine's own file system, or a local one: exactly one slash more than the scheme needs, no query. */
 const LOCAL_FILE_HREF = /^(?:sandbox:\/|file:\/\/\/)(?!\/)[^?#\u0000-\u001f\u007f]+$/i;
+/** What stands before the path in "file:///work/a.ts#L12". Only a path can have a line. */
+const SCHEME_BEFORE_LINE = /^file:\/\/(?:\/(?=[a-z]:\/)|(?=\/[^/]))(?=[^?#]+#L\d)/i;
 
 /** Classes that the typesetter's style sheet knows. Any other class would borrow the look of the application. */
 const MATH_CLASSES: ReadonlySet<string> = new Set(
@@ -48,7 +50,8 @@ function createInteractiveSanitiser(fetchesFromWeb: boolean): DOMPurify {
     const value = event.attrValue;
     // Only links: a drawing fetches its pictures at once, and on Windows a path can lead to another machine.
     if (name === "href" && value !== "" && element.localName === "a") {
-      if (LOCAL_FILE_HREF.test(value) || isWindowsWorkspaceHref(value)) event.forceKeepAttr = true;
+      event.attrValue = value.replace(SCHEME_BEFORE_LINE, "");
+      if (LOCAL_FILE_HREF.test(value) || isWindowsWorkspaceHref(event.attrValue)) event.forceKeepAttr = true;
     } else if (name === "class") {
       event.attrValue = keptClasses(value);
       event.keepAttr = event.attrValue !== "";

@@ -57,13 +57,13 @@ export function findMentions(text: string, directory?: string): Mention[] {
 }
 
 /**
- * The file that a link or a piece of code names: of a range of lines the first one ("a.ts#L3-L7", "a.ts:3-7"), and
- * without the name of a section ("a.md#usage"). Any other text comes back as it is.
+ * The file that a link or a piece of code names: of several lines the first one ("a.ts#L3-L7", "a.ts:3,7"), and without
+ * the name of a section ("a.md#usage"). Any other text comes back as it is.
  */
 export function namedFile(text: string, directory?: string): string {
   const target = text.trim();
   if (isFileLikeReferenceIn(directory, target)) return target;
-  const start = target.replace(/((?:#L|:)\d+(?:C\d+)?)[-–][LC\d]+$/i, "$1");
+  const start = target.replace(/(#L|:)L?(\d+(?:C\d+)?)(?:[-–,][-–, LC\d]+)?$/i, "$1$2");
   const file = start === target ? target.replace(/[?#][^?#/\\]*$/, "") : start;
   return isFileLikeReferenceIn(directory, file) ? file : target;
 }

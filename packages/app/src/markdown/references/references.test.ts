@@ -159,6 +159,7 @@ test("listings are shared for half a minute, unless they are too big", async () 
 test.each([
   ["src/a.ts#L3-L7", "src/a.ts#L3"],
   ["src/a.ts:10-20", "src/a.ts:10"],
+  ["src/a.ts:L10, 20", "src/a.ts:10"],
   ["docs/指南.md#第一节", "docs/指南.md"],
   ["README.md?plain=1", "README.md"],
   ["/home/C# 100%/a.md#usage", "/home/C# 100%/a.md"],

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { testSession } from "../../../test/runtime";
 import { DEFAULT_SESSION_FILTER } from "../../session/lists/catalogue";
 import { storedSessionKey } from "../../util/ids";
-import { groupRecentSessions, orderRecentSection, type RecentSessionRow } from "./recentRows";
+import { buildRecentSessionRows, groupRecentSessions, orderRecentSection, type RecentSessionRow } from "./recentRows";
 
 const HOUR = 3_600_000;
 const NOW = Date.UTC(2026, 11, 26, 12);
@@ -51,6 +51,12 @@ test("while nothing is known of the conversations, after a start, all that stood
   const fields = { status: "unknown" } as const;
   const rows = [...[1, 2, 3, 4, 5, 6].map((age) => row(`r${age}`, age, fields)), row("waits", 30, fields)];
   expect(names(orderRecentSection(rows, order, NOW))).toBe("r1 waits r2 r3 r4 r5");
+});
+
+test("a copy counts as used when it was made, however old its requests are", () => {
+  const facts = { status: "done", running: false, userTime: NOW - 50 * HOUR } as const;
+  const [copy] = buildRecentSessionRows([{ ...row("copy", 1), activity: NOW }], () => facts);
+  expect(copy?.interactionTime).toBe(NOW - HOUR);
 });
 
 test("projects stand in the order of their last use, those without a conversation at the end", () => {

@@ -57,12 +57,14 @@ export function buildRecentSessionRows(
 ): readonly RecentSessionRow[] {
   return rows.map((row) => {
     const facts = factsOf(row);
+    const usedAt = latest(facts.userTime, facts.responseTime);
     return {
       ...facts,
       directory: row.directory,
       projectName: row.projectName,
       session: row.session,
-      interactionTime: latest(facts.userTime, facts.responseTime),
+      // What a copy has brought along is older than the copy.
+      interactionTime: usedAt && Math.max(usedAt, row.session.time.created),
       attention: ATTENTION.has(facts.status),
     };
   });

@@ -1,5 +1,6 @@
 import { Archive, Ellipsis, GitFork, Pencil, PictureInPicture2, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { useLatest } from "../../ui/hooks";
@@ -45,7 +46,10 @@ export function SessionActionsMenu(props: SessionActionsMenuProps) {
       >
         <Ellipsis className="i" />
       </Button>
-      {isOpen && !disabled && <OpenMenu {...props} triggerRef={triggerRef} onClose={() => setOpen(false)} />}
+      {isOpen &&
+        !disabled &&
+        // Not in the row: when a list changes its order, rows move in the document, and an open popover is hidden by that.
+        createPortal(<OpenMenu {...props} triggerRef={triggerRef} onClose={() => setOpen(false)} />, document.body)}
     </>
   );
 }

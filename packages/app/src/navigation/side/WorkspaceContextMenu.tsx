@@ -1,5 +1,5 @@
 import { FolderOpen, FolderX, Orbit, Pin, PinOff } from "lucide-react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Menu, MenuHead, MenuItem, MenuLine } from "../../ui/Menu";
 import { pathBaseName } from "../../util/paths";
@@ -50,7 +50,12 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
         </MenuItem>
       )}
       <MenuLine />
-      <MenuItem danger icon={<FolderX className="i" />} onSelect={props.onRemove}>
+      <MenuItem
+        danger
+        icon={<FolderX className="i" />}
+        hint={inLanguage("磁盘上的文件夹保留不变", "The folder stays on disk")}
+        onSelect={props.onRemove}
+      >
         {translate("workspace.removeProject")}
       </MenuItem>
     </Menu>

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
+import { ensureMessageLoaded } from "../../runtime/history/loadMessage";
 import { useRuntime } from "../../runtime/provider/hooks";
-import { ensureTimelineMessageLoaded } from "./loadMessage";
 
 const nextFrame = () => new Promise(requestAnimationFrame);
 
@@ -29,7 +29,7 @@ export function useLocating({ directory, sessionID, reveal, onError }: LocatingP
     const { signal } = controller;
     setRunning(controller);
     try {
-      let isFound = await ensureTimelineMessageLoaded(runtime, directory, sessionID, messageID, signal);
+      let isFound = await ensureMessageLoaded(runtime, directory, sessionID, messageID, signal);
       // The conversation has to draw the message first.
       await nextFrame();
       await nextFrame();

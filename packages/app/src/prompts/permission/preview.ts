@@ -119,7 +119,7 @@ export function offersAlwaysAllow({ always, metadata }: PermissionRequest): bool
 
 /** What "always" would allow from now on: mostly more than the card is about. */
 export function alwaysAllowedText({ always }: PermissionRequest): string {
-  const whole = inLanguage("此类的所有操作", "everything of this kind");
+  const whole = inLanguage("此类的所有操作", "anything of this kind");
   const patterns = always.map((pattern) => (pattern === "*" ? whole : shownText(pattern))).join(", ");
   return inLanguage(`以后不再询问：${patterns}`, `Never asks again about: ${patterns}`);
 }

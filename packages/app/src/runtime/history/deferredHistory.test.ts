@@ -90,6 +90,12 @@ test("what is on screen fits into the budget, and what left it makes room", asyn
   expect(state().deferred).toEqual([part("a", 6 * MB, { stale: true })]);
 });
 
+test("the newest are read first: what has no room stands far above the reader", async () => {
+  const { show } = setUp(["a", "b", "c"].map((name, created) => part(name, 6 * MB, { created })));
+  for (let count = 0; count < 3; count += 1) await show("a", "b", "c");
+  expect(reasons()).toEqual([["msg_a", "memory"]]);
+});
+
 test("a record that is too large is never asked for", async () => {
   const { installed, show } = setUp([part("a", 9 * MB)]);
   await show("a");

@@ -111,7 +111,9 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
       if (!error || error.revision !== record.revision || error.invalidated !== (record.invalidated ?? 0)) return true;
       return error.reason === "memory" && total - hiddenBytes() + record.bytes <= HISTORY_MEMORY_BUDGET_BYTES;
     });
-    return candidates.find((record) => record.kind === "message") ?? candidates[0];
+    // The newest first: there the reader is after a start, and not all may find room.
+    const newest = candidates.toSorted((a, b) => b.created - a.created);
+    return newest.find((record) => record.kind === "message") ?? newest[0];
   }
 
   const findSame = (directory: string, sessionID: string, record: WindowDeferredRecord) =>

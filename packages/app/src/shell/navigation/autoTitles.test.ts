@@ -6,7 +6,7 @@ import { giveTitle } from "./sessionActions";
 import { createShellContext } from "./shellContext";
 import { createShellPage } from "./shellPage";
 
-test("the selected conversation is named once its first prompt is answered, and after a failure when it is selected again", async () => {
+test("each conversation is named once its first prompt is answered, and after a failure when it is selected", async () => {
   const sessions = ["ses_a", "ses_b", "ses_mine"].map((id) =>
     testSession(id, { title: id === "ses_mine" ? "Mine" : "New session" }),
   );
@@ -44,12 +44,14 @@ test("the selected conversation is named once its first prompt is answered, and 
   });
   const stop = startAutoTitles(context);
   for (const { id } of sessions) await runtime.actions.hydrateSession(DIRECTORY, id);
-  for (const selectedSessionID of ["ses_a", "ses_mine", "ses_a", "ses_mine"]) {
+  await page.clock.advance(4000);
+  expect(named).toEqual(["Survey ses_a", "Survey ses_b"]);
+  for (const selectedSessionID of ["ses_mine", "ses_a", "ses_mine"]) {
     context.patch({ selectedSessionID });
     await page.clock.advance(2000);
   }
   stop();
-  expect(named).toEqual(["Survey ses_a", "Survey ses_a"]);
+  expect(named).toEqual(["Survey ses_a", "Survey ses_b", "Survey ses_a"]);
 });
 
 test("a late answer to a rename takes back nothing that was changed meanwhile", async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { type TestWindow, testWindow } from "../../../test/shellWindow";
 import { readComposerDraft, writeComposerDraft } from "../../composer/drafts/composerDraft";
+import { storeActiveSession } from "../../state/activeSession";
 import { readOpenProjectTabs, readWorkspaceList } from "../../state/workspaces";
 import { createSessionEntries } from "./sessionEntries";
 
@@ -35,6 +36,16 @@ test("after a restart the workspace shows the conversation that it showed last",
   const withoutMemory = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS });
   await withoutMemory.settle();
   expect(withoutMemory.shown.session).toBe("ses_a2");
+});
+
+test("signed in again, a window shows the conversation that it showed, whatever others show", async () => {
+  const window = testWindow({ hash: "#/p/%2Fa/t/ses_a1", storage: LISTED, sessions: SESSIONS });
+  await window.settle();
+  storeActiveSession("/a", "code", "ses_a2", window.page.storage);
+  writeComposerDraft("/a", "", "an idea");
+  window.signInAgain();
+  await window.settle();
+  expect(window.shown).toMatchObject({ view: "work", session: "ses_a1" });
 });
 
 test("a page that comes back after a failure opens no conversation by itself, and after the next reload it does", async () => {

@@ -2,6 +2,7 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
+import { ensureMessageLoaded } from "../../runtime/history/loadMessage";
 import { forkErrorKey, forkSession, nextNumberedSessionTitle } from "../../session/actions/capabilityClient";
 import { copySessionPrefsToFork, forkError, resolveForkTarget } from "../../session/actions/fork";
 import { markSessionActivity } from "../../session/lists/activity";
@@ -59,6 +60,8 @@ export function createQuickFork(
   ): Promise<SessionInfo | undefined> => {
     // The sidebar also lists conversations of projects that this window hasn't opened yet.
     await actions.hydrateInstance(directory);
+    // The timeline names turns that lie further back than the page has read.
+    if (messageID) await ensureMessageLoaded(runtime, directory, sessionID, messageID);
     const { session, target } = resolveForkTarget(runtime, directory, sessionID, messageID);
     const latest = await api.getSession(directory, sessionID);
     const isUnchanged =

@@ -24,6 +24,9 @@ const NOT_SEARCHED = `${HIGHLIGHT}, [aria-hidden="true"], [hidden], .code-block-
 /** The blanks between these elements aren't shown: a mark there would stand in the table like a cell of its own. */
 const WITHOUT_WORDS = "table, thead, tbody, tfoot, tr, ul, ol, dl";
 const BUSY_TEXT = ".markdown-progressive[aria-busy]";
+/** A single letter may have ten thousand matches: marking them all would hold up the next letter for seconds. */
+const MARKED_AROUND = 500;
+const READER_INPUTS = ["wheel", "pointerdown", "keydown"] as const;
 const STREAMING = '[data-streaming="true"], [data-live-activity-row="true"]';
 
 function collectFindText(texts: readonly Element[]): {
@@ -118,8 +121,14 @@ export function keepFindHighlights(
   };
   const observer = new MutationObserver(draw);
   observer.observe(root, { childList: true, characterData: true, subtree: true });
+  // A match in a running answer is drawn only at its end, when the reader may have gone elsewhere.
+  const leave = () => {
+    place.isShown = true;
+  };
+  for (const input of READER_INPUTS) root.addEventListener(input, leave, { passive: true });
   draw();
   return () => {
+    for (const input of READER_INPUTS) root.removeEventListener(input, leave);
     observer.disconnect();
     clearFindHighlights(root);
   };
@@ -149,6 +158,8 @@ function showCurrentMatch(root: Element): boolean {
   current?.closest(".code-block[data-collapsed]")?.querySelector<HTMLElement>(".code-block-expand")?.click();
   for (let fold = current?.closest("details"); fold; fold = fold.parentElement?.closest("details")) fold.open = true;
   current?.scrollIntoView({ block: "center", inline: "nearest" });
+  // The browser tells of it only in the next frame: until then, whatever grows would take the view back to the end.
+  if (current) root.dispatchEvent(new Event("scroll"));
   // Its row may still be hidden.
   return current?.checkVisibility() === true;
 }
@@ -162,7 +173,8 @@ function markMessage(texts: readonly Element[], query: string, indices: readonly
     const pieces: MarkedPiece[] = [];
     for (let range = ranges[order]; range && range.start < end; range = ranges[order]) {
       const index = indices[order] ?? -1;
-      pieces.push({ start: Math.max(range.start, start) - start, end: Math.min(range.end, end) - start, index });
+      if (Math.abs(index - currentIndex) < MARKED_AROUND)
+        pieces.push({ start: Math.max(range.start, start) - start, end: Math.min(range.end, end) - start, index });
       if (range.end > end) break;
       order += 1;
     }

@@ -2,6 +2,7 @@ import { systemTimers } from "@ostrel/protocol/async";
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { preloadMarkdownPresentation } from "../../markdown/html/mathRenderer";
 import { type HistoryWindowState, visibleHistoryMessageIds } from "../../runtime/history/historyWindows";
+import { ensureMessageLoaded } from "../../runtime/history/loadMessage";
 import { EMPTY_LIST, useRuntime } from "../../runtime/provider/hooks";
 import { useKeyed } from "../../ui/useKeyed";
 import { EngineError } from "../../util/engineHttp";
@@ -31,9 +32,10 @@ export function useHistoryLoading(input: {
   readonly sessionID: string;
   readonly isMain: boolean;
   readonly hydrated: boolean;
+  readonly missingMessageID: string | undefined;
   readonly window: HistoryWindowState;
 }): HistoryLoading {
-  const { directory, sessionID, isMain, hydrated, window } = input;
+  const { directory, sessionID, isMain, hydrated, missingMessageID, window } = input;
   const { actions, store } = useRuntime();
   const [retries, setRetries] = useState(0);
 
@@ -67,6 +69,17 @@ export function useHistoryLoading(input: {
       stop?.();
     };
   }, [actions, store, directory, sessionID, hydrated, retries]);
+
+  // What comes after the revert point is hidden once that is loaded.
+  const { error } = window;
+  useEffect(() => {
+    if (!hydrated || !missingMessageID || error !== undefined) return;
+    const abort = new AbortController();
+    const read = () => ensureMessageLoaded({ store, actions }, directory, sessionID, missingMessageID, abort.signal);
+    // The newest page may be under way: after it, older history is read from there again.
+    actions.hydrateSession(directory, sessionID).then(read).catch(ignored);
+    return () => abort.abort();
+  }, [actions, store, directory, sessionID, hydrated, missingMessageID, error]);
 
   useEffect(() => () => actions.cancelSessionHistory(directory, sessionID), [actions, directory, sessionID]);
 

@@ -167,7 +167,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   }
 
   function scrollToEnd(): void {
-    if (container) scrollTo(container.scrollHeight);
+    if (!container) return;
+    scrollTo(container.scrollHeight);
+    // When the conversation has got shorter, the browser has moved the view there already.
+    lastTop = container.scrollTop;
   }
 
   function updateShadow(): void {
@@ -178,7 +181,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function setPinned(pinned: boolean): void {
     const wasPinned = isPinned();
     if (selecting === "holding") selecting = undefined;
-    if (pinned) anchor = undefined;
+    if (pinned) {
+      anchor = undefined;
+      contentAtToggle = undefined;
+    }
     if (pinned === wasPinned) return;
     view.update((current) => ({ ...current, pinned }));
     drawing.repin(wasPinned, pinned);
@@ -191,14 +197,16 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   }
 
   function captureReader(): void {
-    anchor = container && !isPinned() ? captureAnchor(container) : undefined;
+    const isHeld = !isPinned() || contentAtToggle !== undefined;
+    anchor = container && isHeld ? captureAnchor(container) : undefined;
   }
 
   /** Holds what the reader looks at in its place. */
   function holdReader(): void {
     if (!container) return;
     if (isAllInView()) {
-      setPinned(true);
+      // What was opened at the end is still held when more of it comes.
+      if (!isPinned()) setPinned(true);
       return;
     }
     if (isPinned() && distanceToEnd(container) > 1 && isSelecting()) {
@@ -254,8 +262,11 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   }
 
   function keepAtEnd(): void {
-    if (contentAtToggle !== undefined && contentAtToggle === facts?.lastRowContent()) return;
-    contentAtToggle = undefined;
+    if (contentAtToggle !== undefined && contentAtToggle === facts?.lastRowContent()) {
+      holdReader();
+      return;
+    }
+    setPinned(true);
     scrollToEnd();
   }
 
@@ -350,8 +361,9 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       if (view.getSnapshot().readRowID !== undefined) evaluation.request();
       return;
     }
-    if (phase() === "reading" && isCutShort(container, lastTop)) {
-      holdReader();
+    if (!step && isCutShort(container, lastTop)) {
+      if (phase() === "reading") holdReader();
+      else follow(facts.running);
       return;
     }
     const isDownward = container.scrollTop > lastTop;
@@ -360,8 +372,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     // The page may be too short for a moment while a disclosure changes or other rows are drawn.
     if (step) return;
     const hasJustCome = !hasUserScrolled && options.restore === undefined;
-    if (phase() === "following" && (isDownward || hasJustCome)) {
+    // What was opened at the end may be longer than the view: the reader goes through it himself.
+    if (phase() === "following" && contentAtToggle === undefined && (isDownward || hasJustCome)) {
       // The end has moved on meanwhile, or something else scrolled, such as a card that took the focus.
+      setPinned(true);
       scrollToEnd();
       return;
     }
@@ -458,10 +472,13 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function settleToggle(): void {
     step = undefined;
     if (!container || !facts) return;
+    const distance = distanceToEnd(container);
     // The user wants to read what they have opened: the next words of the turn must not scroll it away.
-    if (facts.running && distanceToEnd(container) >= FOLLOW_THRESHOLD_PX) setPinned(false);
+    if (facts.running && distance >= FOLLOW_THRESHOLD_PX) setPinned(false);
+    // When it is closed again, they are back at the end.
+    else if (distance <= 1 && drawing.reachesEnd) setPinned(true);
     if (isPinned()) contentAtToggle = facts.lastRowContent();
-    else captureReader();
+    captureReader();
   }
 
   /** Ends the current step: the reader's input, or a newer step, takes its place. */
@@ -482,7 +499,6 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (!facts) return;
     endStep();
     endJump();
-    contentAtToggle = undefined;
     const contentAtJump = facts.lastRowContent();
     if (isSelecting()) getSelection()?.removeAllRanges();
     drawing.showNewest();

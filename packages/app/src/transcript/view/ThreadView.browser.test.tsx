@@ -23,6 +23,7 @@ import { readComposerDraft } from "../../composer/drafts/composerDraft";
 import { setLocale } from "../../i18n/translate";
 import type { MarkdownProps } from "../../markdown/markdownProps";
 import { updateSettings } from "../../state/settings";
+import { keepFindHighlights } from "../../thread/find/findHighlights";
 import { ThreadView, type ThreadViewHandle, type ThreadViewProps } from "./ThreadView";
 
 // The composer isn't tested here.
@@ -251,6 +252,15 @@ test("words that are selected at the end stay in place until the reader clicks e
   getSelection()?.selectAllChildren(document.querySelector("[aria-label=composer]")?.parentElement ?? document.body);
   await write();
   expect(distance(transcript)).toBeLessThan(1);
+});
+
+test("a sent picture that the page can't draw stands there as a file", async () => {
+  const sent = prompt("Look");
+  const { id: messageID } = sent.info;
+  const file = { id: "prt_file", sessionID: SESSION, messageID, type: "file", mime: "image/png" } as const;
+  const picture = { ...file, filename: "gauge.png", url: `file://${DIRECTORY}/gauge.png` };
+  await openThread({ entries: [{ ...sent, parts: [picture, ...sent.parts] }] });
+  await expect.element(page.getByTestId("user-file-attachment")).toHaveTextContent("gauge.png");
 });
 
 test("a picture that was waiting opens downwards", async () => {
@@ -487,6 +497,19 @@ test("a conversation comes back to the end of a long answer that repeats itself"
   expect(Math.abs(view.transcript.scrollTop - scrollTop)).toBeLessThan(2);
 });
 
+test("a match stays in view when something grows as it is found", async () => {
+  const question = prompt("Which one?");
+  const text = Array.from({ length: 40 }, (_, index) => words(30, index)).join("\n\n");
+  const answer = reply(question, [`Number seven.\n\n${text}`]);
+  const { transcript, handle } = await openThread({ entries: [question, answer] });
+  const messageID = answer.info.id;
+  expect(await handle.current?.revealMessage(messageID)).toBe(true);
+  onTestFinished(keepFindHighlights(transcript, "seven", [{ messageID, start: 7, end: 12 }], 0));
+  for (const row of rows(transcript)) row.style.paddingTop = "20px";
+  await frames(4);
+  expect(distance(transcript)).toBeGreaterThan(500);
+});
+
 test("a message far away is brought into view", async () => {
   const entries = longConversation(1500);
   const view = await openThread({ entries });
@@ -533,6 +556,47 @@ test("what the reader sees stays while the window changes, also when all above i
   expect(transcript.scrollHeight).toBeLessThan(height + 600);
   await frames(4);
   expect(Math.abs(topOf(held) - before)).toBeLessThan(1);
+});
+
+test("the end is followed on when its height changes several times in a row", async () => {
+  const { transcript } = await openThread({ entries: longConversation(60) });
+  await turnWheel(transcript, -200);
+  await frames(8);
+  await userEvent.wheel(transcript, { delta: { y: 20_000 } });
+  await expect.poll(() => distance(transcript)).toBeLessThan(1);
+  const last = rows(transcript).at(-1);
+  for (const height of ["900px", "500px", "1500px"]) {
+    if (last) last.style.paddingTop = height;
+    await frame();
+    // Between two frames: the `scroll` event comes when the height is another one already.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  await frames(4);
+  expect(distance(transcript)).toBeLessThan(1);
+});
+
+test("what was opened at the end stays in place when something above it gets higher", async () => {
+  const { transcript } = await openThread({ entries: longConversation(60) });
+  const toggle = [...transcript.querySelectorAll('[data-testid="turn-activity-toggle"]')].at(-1);
+  if (toggle instanceof HTMLElement) toggle.click();
+  await frames(8);
+  const before = topOf(toggle);
+  const [above] = rows(transcript);
+  if (above) above.style.paddingTop = "500px";
+  await frames(4);
+  expect(Math.abs(topOf(toggle) - before)).toBeLessThan(1);
+});
+
+test("the wheel goes through what was opened at the end instead of past it", async () => {
+  const { transcript } = await openThread({ entries: longConversation(60) });
+  const toggle = [...transcript.querySelectorAll('[data-testid="turn-activity-toggle"]')].at(-1);
+  if (toggle instanceof HTMLElement) toggle.click();
+  const last = rows(transcript).at(-1);
+  if (last) last.style.paddingBottom = "900px";
+  await frames(8);
+  await turnWheel(transcript, 50);
+  await frames(8);
+  expect(distance(transcript)).toBeGreaterThan(500);
 });
 
 test("a conversation that has become short is followed again", async () => {
@@ -756,6 +820,19 @@ test.each([
   await userEvent.click(page.getByTestId("revert-undo"));
   await expect.poll(() => prompts()).toBe(before);
   await expect.poll(() => readComposerDraft(DIRECTORY, SESSION)).toBe("");
+});
+
+test("a conversation that was taken back far shows nothing of what came later, also after a restart", async () => {
+  const entries = longConversation(360);
+  const revert = { messageID: entries[30]?.info.id ?? "" };
+  const answers = [{ get: "/session", reply: [{ ...sessionRecord(SESSION), revert }] }];
+  const view = await openThread({ entries, pageSize: 60, answers });
+  // Left before it has been read that far, and come back to.
+  view.hide();
+  await frames(3);
+  view.show();
+  await expect.poll(() => rows(view.transcript).length).toBeGreaterThan(0);
+  await expect.poll(() => rows(view.transcript).at(-1)?.dataset["messageId"]).toBe(revert.messageID);
 });
 
 test("the words that a stop or an error cut off can still be read, the steps before them fold", async () => {

@@ -121,7 +121,14 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   const ownership = useSessionOwnership(runtime, directory, sessionID, isMain);
   const readOnly = !isMain || ownership.readOnly;
   const pending = usePendingMessages(model, directory, sessionID, isMain);
-  const history = useHistoryLoading({ directory, sessionID, isMain, hydrated, window: model.historyWindow });
+  const history = useHistoryLoading({
+    directory,
+    sessionID,
+    isMain,
+    hydrated,
+    missingMessageID: model.messagesThroughRevert.at(-1)?.id === revertMessageID ? undefined : revertMessageID,
+    window: model.historyWindow,
+  });
   const gaps = useHistoryGaps(model);
   const taskNotice = useTaskNotice(directory, sessionID, isMain ? model.instance : undefined);
   const [rowNotice, showNotice] = useState("");

@@ -6,6 +6,7 @@ import type { MessageKey } from "../../../i18n/catalogue";
 import { translate, translateDynamic } from "../../../i18n/translate";
 import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
 import { groupTerminalActivity, separateInBandReasoning } from "../../../thread/models/displayItems";
+import { messagePartKey } from "../../../thread/models/outputs/workflowCalls";
 import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowRows";
 import { isStoppedReply, type PartsByMessage, partsOf } from "../../../thread/models/records";
 import type { ActivityTurnRow } from "../../timeline/rows";
@@ -50,9 +51,11 @@ export function describeTurn(
   const wasCancelled = !isLive && !hasFinalAnswer && isStoppedReply(row.messages.at(-1));
   const awaitsResult = taskOutcome?.state === "waiting-result" && !isLive && !taskSummarizing;
   const isSettled = wasCancelled || (!isLive && (taskOutcome?.pending !== true || awaitsResult));
-  const isKilled = taskOutcome?.cancelled === true || wasCancelled;
-  const isFailed = taskOutcome?.failed === true || (!isKilled && situation.sessionError);
-  const isPaused = taskOutcome?.state === "paused" || taskOutcome?.state === "interrupted";
+  // While the agent itself still works, its steps stay on show, whatever became of one in the background.
+  const ended = isLive ? undefined : taskOutcome;
+  const isKilled = ended?.cancelled === true || wasCancelled;
+  const isFailed = ended?.failed === true || (!isKilled && situation.sessionError);
+  const isPaused = ended?.state === "paused" || ended?.state === "interrupted";
   const stateText = taskOutcome && translateDynamic(`backgroundActivity.state.${taskOutcome.state}`);
 
   function status(): ActivityStatus {
@@ -105,9 +108,9 @@ export interface TurnStepsOptions {
 /** What the row shows of a turn's work: what the agent says about it, its steps, and what came out of them. */
 export function readTurnSteps(row: ActivityTurnRow, partsByMessageID: PartsByMessage, options: TurnStepsOptions) {
   const { directory, isCode, waitingToolReferences } = options;
-  const shownIDs = new Set(row.nodes.map((node) => node.part.id));
+  const shown = new Set(row.nodes.map(({ part }) => messagePartKey(part)));
   const parts: PartsByMessage = Object.fromEntries(
-    row.messages.map(({ id }) => [id, partsOf(partsByMessageID, id).filter((part) => shownIDs.has(part.id))]),
+    row.messages.map(({ id }) => [id, partsOf(partsByMessageID, id).filter((part) => shown.has(messagePartKey(part)))]),
   );
   const { views: rawViews, sourceMessageIDByPartID } = buildActivityViews(row.messages, parts, directory, {
     stableToolLayout: true,

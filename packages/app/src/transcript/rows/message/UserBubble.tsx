@@ -65,7 +65,7 @@ export function UserBubble(props: UserBubbleProps) {
         )}
         {(hasText || images.length > 0 || snapshot) && (
           <div className={classes.filter(Boolean).join(" ")}>
-            {images.length > 0 && <ImageGrid images={images} />}
+            {images.length > 0 && <ImageGrid images={images} directory={directory} sessionID={sessionID} />}
             {snapshot ? (
               <LastMessageEditor
                 place={place}
@@ -121,12 +121,19 @@ function CopyAction({ message, copied, copyError, actions, text }: UserBubblePro
   );
 }
 
-function ImageGrid({ images }: { readonly images: readonly ImageAttachment[] }) {
+interface ImageGridProps extends Omit<FilePillProps, "file"> {
+  readonly images: readonly ImageAttachment[];
+}
+
+function ImageGrid({ images, ...place }: ImageGridProps) {
   const [preview, setPreview] = useState<ImageAttachment>();
+  /** Damaged, of a kind that no page can draw, or a file of the project. */
+  const [broken, setBroken] = useState<readonly string[]>([]);
   return (
     <div className="user-image-grid" data-testid="user-image-grid" data-count={Math.min(2, images.length)}>
       {images.map((image) => {
         const name = image.name || translate("message.imagePreviewFallback");
+        if (broken.includes(image.id)) return <FilePill key={image.id} file={{ ...image, name }} {...place} />;
         return (
           <button
             key={image.id}
@@ -135,7 +142,7 @@ function ImageGrid({ images }: { readonly images: readonly ImageAttachment[] }) 
             aria-label={translate("message.imagePreview", { name })}
             onClick={() => setPreview(image)}
           >
-            <img src={shownAddress(image.url)} alt={name} />
+            <img src={shownAddress(image.url)} alt={name} onError={() => setBroken((ids) => [...ids, image.id])} />
           </button>
         );
       })}

@@ -1,14 +1,14 @@
 import { waitWithAbort } from "@ostrel/protocol/async";
-import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { getHistoryWindowState } from "../../runtime/history/historyWindows";
+import type { EngineRuntime } from "../core/engineRuntime";
+import { getHistoryWindowState } from "./historyWindows";
 
 /** Reads older history until the message is there. False when the history ends before it. */
-export async function ensureTimelineMessageLoaded(
+export async function ensureMessageLoaded(
   { store, actions }: Pick<EngineRuntime, "store" | "actions">,
   directory: string,
   sessionID: string,
   messageID: string,
-  signal: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<boolean> {
   const instance = () => store.get().instances[directory];
   const isLoaded = () => instance()?.messages[sessionID]?.some(({ id }) => id === messageID) ?? false;
