@@ -116,14 +116,33 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   expect(await browse(site)).toContain("Page: Tide tables");
   expect(await page.locator("shell-guest").count()).toBe(1);
 
-  // The field keeps the focus after Enter, and the next address takes the place of the last one.
+  // Enter leads into the page, and the next address takes the place of the last one.
   const enter = async (address: string) => {
     await addressField().click();
     await page.keyboard.type(address);
     await page.keyboard.press("Enter");
     expect(await addressField().inputValue()).toBe(address);
+    await leavingKey().waitFor();
   };
   await enter(`${site}harbour`);
+
+  // What is being written about a place outlives a reload of the page.
+  const pane = page.getByTestId("browser-pane");
+  const note = pane.locator(".annotation-card textarea");
+  const pick = async () => {
+    await pane.getByRole("button", { name: "添加网页标注" }).click();
+    await pane.locator(".annotation-picker").click();
+    await note.waitFor();
+  };
+  await pick();
+  await page.keyboard.type("A wider");
+  await pane.getByRole("button", { name: "重新加载" }).click();
+  await note.waitFor({ state: "detached" });
+  await pick();
+  await page.keyboard.type(" field");
+  expect(await note.inputValue()).toBe("A wider field");
+  await page.keyboard.press("Escape");
+
   // The error for an unreachable address stays: the browser doesn't load it again by itself.
   const closed = createServer();
   const unreachable = await listen(closed);
@@ -173,7 +192,10 @@ test("a paste in the terminal stays one paste, keys copy from it, a link opens, 
   const row = (await lines()).indexOf("Marked");
   const { height = 0 } = (await page.locator(".xterm-rows > div").first().boundingBox()) ?? {};
   await page.locator(".xterm-screen").hover({ position: { x: 10, y: (row + 0.5) * height } });
-  await page.locator(".xterm-screen").click({ position: { x: 14, y: (row + 0.5) * height } });
+  const marked = { position: { x: 14, y: (row + 0.5) * height } };
+  // A double click marks it, to copy it.
+  await page.locator(".xterm-screen").dblclick(marked);
+  await page.locator(".xterm-screen").click(marked);
   await expect.poll(desktop.opened).toContain("https://example.invalid/marked");
 
   await leavingKey().waitFor();
@@ -192,6 +214,7 @@ test("a paste in the terminal stays one paste, keys copy from it, a link opens, 
   await page.keyboard.type("half a thought");
   await tab.click();
   await terminal.waitFor();
+  expect(desktop.opened().filter((address) => address.endsWith("marked"))).toHaveLength(1);
 });
 
 test("the application's own page reads no file of the disk", async () => {

@@ -52,6 +52,9 @@ function setSize({ device, size }: Terminal): void {
   });
 }
 
+/** Without its terminal a shell ends, and so do its jobs in the background. Any gentler signal would end it alone. */
+const hangUp = ({ child }: Terminal) => child.kill("SIGKILL");
+
 /** Real shells in real terminals, without native code of our own. */
 export function createTerminals(hub: EventHub, guard: Guard): Terminals {
   const terminals = new Map<string, Terminal>();
@@ -165,7 +168,7 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
       "DELETE /pty/:id": ({ params }) => {
         const terminal = find(params.id);
         terminals.delete(terminal.record.id);
-        terminal.child.kill();
+        hangUp(terminal);
         hub.publish(terminal.directory, "pty.deleted", { id: terminal.record.id });
         return true;
       },
@@ -187,7 +190,7 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
       else server.handleUpgrade(request, socket, head, (opened) => follow(terminal, opened));
     },
     endAll() {
-      for (const { child } of terminals.values()) child.kill();
+      for (const terminal of terminals.values()) hangUp(terminal);
     },
   };
 }

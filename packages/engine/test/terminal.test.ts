@@ -1,6 +1,6 @@
 import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { type StandIn, startEngine } from "./standin";
 import { makeFolder } from "./workspace";
@@ -108,6 +108,19 @@ test("a program that prints without end waits for a window that doesn't read, an
   await terminal.shows(/\^C\r\n[^y]*ready/);
   terminal.socket.send("echo after-$((40 + 2))\r");
   await terminal.shows("after-42");
+});
+
+test("a closed terminal ends what runs in its background", async () => {
+  const own = await startEngine({ env: { SHELL: "/bin/bash", HOME: makeFolder() } });
+  onTestFinished(() => own.stop());
+  const directory = makeFolder();
+  const { id } = await own.request<{ id: string }>("POST", "/pty", { directory, body: {} });
+  const terminal = connect(id, own);
+  terminal.socket.once("open", () => terminal.socket.send("sleep 1000 & echo job-$!\r"));
+  await terminal.shows(/job-\d+/);
+  const job = Number(/job-(\d+)/.exec(terminal.output())?.[1]);
+  await own.request("DELETE", `/pty/${id}`, { directory });
+  await vi.waitFor(() => expect(() => process.kill(job, 0)).toThrow("ESRCH"), 5_000);
 });
 
 test("a terminal needs the password", async () => {

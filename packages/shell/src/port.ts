@@ -283,7 +283,6 @@ export type Role =
   | "unhide"
   | "quit"
   | "editMenu"
-  | "viewMenu"
   | "windowMenu";
 export interface Menu {
   enable(id: string, enabled: boolean): void;

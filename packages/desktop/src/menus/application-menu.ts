@@ -110,7 +110,8 @@ export function createApplicationMenu(parts: {
             macApplicationMenu(),
             { ...entry("file"), label: "File" },
             { role: "editMenu" },
-            { role: "viewMenu" },
+            // The system's own one has "Reload", whose ⌘R is meant for the web page that one looks at.
+            { label: "View", items: submenu("view").map(({ label: _label, ...item }) => item) },
             { role: "windowMenu" },
           ]
         : APP_MENUS.map((id) => entry(id)),

@@ -50,13 +50,6 @@ const EDIT: readonly MenuItem[] = [
   { role: "paste" },
   { role: "selectAll" },
 ];
-const VIEW: readonly MenuItem[] = [
-  { role: "resetZoom" },
-  { role: "zoomIn" },
-  { role: "zoomOut" },
-  { separator: true },
-  { role: "togglefullscreen" },
-];
 interface RoleEntry {
   label: string;
   keys?: string;
@@ -76,7 +69,6 @@ const ROLES: Readonly<Record<Role, RoleEntry | null>> = {
   togglefullscreen: { label: "Toggle Full Screen", keys: "F11" },
   quit: { label: "Quit", keys: "CmdOrCtrl+Q" },
   editMenu: { label: "Edit", items: EDIT },
-  viewMenu: { label: "View", items: VIEW },
   services: null,
   hide: null,
   hideOthers: null,

@@ -124,15 +124,18 @@ function DiffFileBody({ file, hunkHeader, syntax, collapseUnchanged }: DiffFileB
   const hunks = useMemo(() => (collapseUnchanged ? collapseUnchangedHunks(given) : given), [given, collapseUnchanged]);
   const gaps = collapseUnchanged ? unchangedLineGaps(hunks, newLineCount) : undefined;
   if (given.length === 0) return <div className="diff-note">{file.note ?? "No textual changes"}</div>;
+  const starts = new Set<number>();
   return (
     <>
       {hunks.map((hunk, index) => {
+        // By its old line a hunk stays the same when lines come above it, and the browser keeps the reader's place.
+        const key = starts.has(hunk.oldStart) ? `${index}:` : hunk.oldStart;
+        starts.add(hunk.oldStart);
         const gap = gaps?.before[index];
         // A short header shares the row of the lines that were left out. The top of a file needs none.
         const isHidden = hunkHeader === "compact" && (gap !== undefined || (index === 0 && hunk.newStart <= 1));
         return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: two hunks may begin at the same line
-          <Fragment key={`${index}:${hunk.oldStart}:${hunk.newStart}`}>
+          <Fragment key={key}>
             {gap && <DiffContextGap gap={gap} nearLine={isHidden ? hunk.newStart : undefined} />}
             <DiffHunkRows
               hunk={hunk}
@@ -163,16 +166,27 @@ const DiffHunkRows = memo(function DiffHunkRows(props: DiffHunkRowsProps) {
     () => syntax && highlightDiffRows(rows, syntax.highlighter, language, diffReviewTheme(syntax.theme)),
     [rows, syntax, language],
   );
+  const keys = useMemo(() => lineKeys(rows), [rows]);
   return rows.map((row, index) => (
-    <DiffLine
-      // biome-ignore lint/suspicious/noArrayIndexKey: lines stay in their order
-      key={`${row.kind}:${row.oldLine}:${row.newLine}:${index}`}
-      row={row}
-      hunkHeader={hunkHeader}
-      tokens={tokens?.[index]}
-    />
+    <DiffLine key={keys[index]} row={row} hunkHeader={hunkHeader} tokens={tokens?.[index]} />
   ));
 });
+
+/**
+ * By these a line stays the same when others come above it: the last text that stands there only once, and how far. The
+ * header says how long the hunk is, so it changes with each line; a long text would be copied for each line after it.
+ */
+function lineKeys(rows: readonly DiffRow[]): string[] {
+  const counts = new Map<string, number>();
+  for (const { text } of rows) counts.set(text, (counts.get(text) ?? 0) + 1);
+  let last = "\n"; // no line's text
+  let distance = 0;
+  return rows.map(({ kind, text }) => {
+    distance += 1;
+    if (kind !== "hunk" && text.length < 200 && counts.get(text) === 1) [last, distance] = [text, 0];
+    return `${distance}:${last}`;
+  });
+}
 
 const SIGNS = { add: "+", del: "−", ctx: "" } as const;
 
@@ -214,6 +228,8 @@ function DiffLine({ row, hunkHeader = "raw", tokens }: DiffLineProps) {
               </span>
             ))
           : text}
+        {/* Without it an empty line isn't copied. */}
+        {text === "" && <br />}
       </span>
     </div>
   );

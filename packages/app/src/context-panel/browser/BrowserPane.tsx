@@ -51,11 +51,17 @@ export default function BrowserPane(props: BrowserPaneProps) {
   const stage = useRef<HTMLDivElement>(null);
   const overlay = useAgentOverlay(session, browserID, active, stage);
   const [isAnnotating, setAnnotating] = useState(false);
+  /** Stays until it is added or given up: any edit may load the page anew, and that ends the marking. */
+  const [note, setNote] = useState("");
+  const endAnnotating = () => {
+    setNote("");
+    setAnnotating(false);
+  };
 
   const requestID = navigationRequest?.id;
   useEffect(() => {
     const request = latest.current.navigationRequest;
-    if (requestID !== undefined && request) session.navigate(request.url);
+    if (requestID !== undefined && request) session.open(request.url);
   }, [session, requestID, latest]);
   useEffect(() => session.setActive(active), [session, active]);
   useEffect(() => session.setSessionID(sessionID), [session, sessionID]);
@@ -101,8 +107,11 @@ export default function BrowserPane(props: BrowserPaneProps) {
             browserID={browserID}
             sessionID={sessionID}
             url={pageURL}
-            onClose={() => setAnnotating(false)}
-            onAdded={() => setAnnotating(false)}
+            note={note}
+            onNoteChange={setNote}
+            onClose={endAnnotating}
+            onResized={() => setAnnotating(false)}
+            onAdded={endAnnotating}
           />
         )}
         {active && <AgentActivity overlay={overlay} />}
@@ -141,6 +150,8 @@ function BrowserToolbar(props: ToolbarProps) {
         event.preventDefault();
         session.navigate(address);
         entered.current = undefined;
+        // A new tab shows its page only once this has been drawn.
+        queueMicrotask(session.focusPage);
       }}
     >
       <Button

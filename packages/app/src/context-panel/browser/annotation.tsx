@@ -25,7 +25,10 @@ export interface BrowserAnnotationLayerProps {
   readonly browserID: string;
   readonly sessionID: string;
   readonly url: string;
+  readonly note: string;
+  readonly onNoteChange: (note: string) => void;
   readonly onClose: () => void;
+  readonly onResized: () => void;
   readonly onAdded: () => void;
 }
 
@@ -43,17 +46,17 @@ interface Place {
 
 /** Covers the page while the user points at what should change there. */
 export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
-  const { browserID, sessionID, url, onClose, onAdded } = props;
+  const { browserID, sessionID, url, note, onNoteChange, onClose, onResized, onAdded } = props;
   const layer = useRef<HTMLDivElement>(null);
   const picker = useRef<HTMLButtonElement>(null);
   const stage = useElementSize(layer);
   const [selected, setSelected] = useState<BrowserAnnotation>();
-  const [note, setNote] = useState("");
   const [error, setError] = useState<MessageKey>();
   const [isCapturing, setCapturing] = useState(false);
   const rounds = useRef(0);
   const { hovered, hover, holdHover, stopHover } = useHoverPreview(browserID, url);
   const latestClose = useLatest(onClose);
+  const latestResized = useLatest(onResized);
   const { directory } = useRuntimeBoot();
 
   // Afterwards the focus goes back to what had it before: a field, or the button that opened this.
@@ -85,8 +88,8 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
   firstSize.current ??= stage;
   const hasResized = firstSize.current !== stage && stage !== undefined;
   useEffect(() => {
-    if (hasResized) latestClose.current();
-  }, [hasResized, latestClose]);
+    if (hasResized) latestResized.current();
+  }, [hasResized, latestResized]);
 
   const pick = async (place: Place) => {
     const annotate = getDesktopBridge()?.browserAnnotate;
@@ -180,7 +183,8 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
                 value={note}
                 // biome-ignore lint/a11y/noAutofocus: the user has just picked what he wants to write about
                 autoFocus
-                onChange={(event) => setNote(event.currentTarget.value)}
+                onFocus={({ currentTarget: field }) => field.setSelectionRange(field.value.length, field.value.length)}
+                onChange={(event) => onNoteChange(event.currentTarget.value)}
                 onKeyDown={(event: KeyboardEvent) => {
                   const isSubmit = event.key === "Enter" && (event.metaKey || event.ctrlKey);
                   if (!isSubmit || isComposingKey(event.nativeEvent)) return;

@@ -184,6 +184,21 @@ test("an aborted load is no failure, any other of the page itself is", () => {
   expect(fail({ errorCode: -105, isMainFrame: true })).toBe("ERR");
 });
 
+test("a page that is asked for again stays as it is, unless it couldn't be loaded", () => {
+  const { session } = setUp();
+  session.setActive(true);
+  const guest = fakeGuest();
+  session.attach(guest.element);
+  const open = () => {
+    session.open("https://tide.example/");
+    return guest.page;
+  };
+  expect(open().url).toBe("https://tide.example/");
+  expect(open().reloads).toBe(0);
+  guest.dispatch("did-fail-load", { errorCode: -102, errorDescription: "ERR" });
+  expect(open().reloads).toBe(1);
+});
+
 test("how a load ended behind another tab is known when the tab comes back", () => {
   const { session } = setUp();
   session.setActive(true);

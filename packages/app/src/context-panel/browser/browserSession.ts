@@ -3,7 +3,7 @@ import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
 import { createRetryTimer } from "../../util/retryTimer";
 import { createStore, type Store } from "../../util/store";
-import { browserTitleOfURL, normalizeBrowserAddress } from "./address";
+import { browserTitleOfURL, normalizeBrowserAddress, showsAddress } from "./address";
 import type { GuestElement, GuestEvent } from "./guestElement";
 
 export interface BrowserState {
@@ -50,9 +50,12 @@ export interface BrowserSession {
   setAddress(text: string): void;
   leaveAddress(): void;
   navigate(entry: string): void;
+  /** Leaves a page that shows the address already as it is, unless its load has failed. */
+  open(url: string): void;
   goBack(): void;
   goForward(): void;
   reloadOrStop(): void;
+  focusPage(): void;
   retry(): void;
   setActive(active: boolean): void;
   /** The new conversation beside the page has become a session, whose agent may drive it. */
@@ -339,6 +342,11 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
       isTyping = false;
     },
     navigate,
+    open(url) {
+      const { pageError, guestFailure } = state.getSnapshot();
+      const isThere = pendingURL === url || showsAddress(currentURL(), url);
+      if (!isThere || pageError || guestFailure) navigate(url);
+    },
     goBack: () => guest?.goBack(),
     goForward: () => guest?.goForward(),
     reloadOrStop() {
@@ -350,6 +358,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
       } else if (isLoading) guest?.stop();
       else guest?.reload();
     },
+    focusPage: () => readOr(() => guest?.focus(), undefined),
     retry() {
       const { guestFailure, address } = state.getSnapshot();
       if (guestFailure) replaceGuest(address.trim());

@@ -1,6 +1,7 @@
 import { systemTimers, withTimeout } from "@ostrel/protocol/async";
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { EngineEvent } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
@@ -95,7 +96,9 @@ export function createDiffPreviewClient(transport: RequestTransport): DiffPrevie
 /** Which files an event may have changed; nothing for an event that changes none. */
 function filesTouchedBy(event: EngineEvent | undefined): ((directory: string, path: string) => boolean) | undefined {
   const { type, properties } = event?.payload ?? {};
-  if (type === "vcs.branch.updated") return () => true;
+  // Not every engine tells which files the commands of a turn have written.
+  const hasTurnEnded = type === "session.status" && asPlainRecord(properties?.["status"])?.["type"] === "idle";
+  if (type === "vcs.branch.updated" || hasTurnEnded) return () => true;
   const file = properties?.["file"];
   if ((type !== "file.edited" && type !== "file.watcher.updated") || typeof file !== "string") return undefined;
   const changed = isAbsoluteWorkspacePath(file) ? file : joinWorkspacePath(event?.directory ?? "", file);

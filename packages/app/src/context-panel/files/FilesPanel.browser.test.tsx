@@ -44,3 +44,36 @@ test("the open list gets new files, and outlasts a read that fails", async () =>
   await expect.poll(() => place.querySelector('[role="alert"]')).not.toBeNull();
   expect(shownAfterFailure).toContain("b.ts");
 });
+
+test("a double click on a folder opens no file in it, and the folder is still on show when the panel comes back", async () => {
+  const place = document.body.appendChild(document.createElement("div"));
+  const entryOf = (path: string, type: string) => ({ name: path.replace(/.*\//, ""), path, absolute: path, type });
+  const world = createThreadWorld({
+    entries: [],
+    answers: [
+      { get: "/file", reply: () => [entryOf("src", "directory")], times: 1 },
+      { get: "/file", reply: () => [entryOf("src/a2.ts", "file"), entryOf("src/a10.ts", "file")] },
+    ],
+  });
+  const root = createRoot(place);
+  onTestFinished(() => {
+    root.unmount();
+    place.remove();
+    world.dispose();
+  });
+  const opened: string[] = [];
+  const panel = world.wrap(<FilesPanel directory={directory} onPreview={(path) => opened.push(path)} />);
+  const find = (name: string) => place.querySelector<HTMLElement>(`[title="${name}"]`);
+  root.render(panel);
+  await expect.poll(() => find("src")).not.toBeNull();
+  find("src")?.click();
+  await expect.poll(() => find("a2.ts")).not.toBeNull();
+  find("a2.ts")?.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 2 }));
+  expect(opened).toEqual([]);
+
+  root.render(null);
+  await expect.poll(() => place.textContent).toBe("");
+  root.render(panel);
+  await expect.poll(() => place.textContent).toMatch(/src.*a2\.ts.*a10\.ts/);
+  expect(place.querySelector('[aria-current="location"]')?.textContent).toBe("src");
+});

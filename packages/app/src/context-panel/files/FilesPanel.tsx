@@ -16,7 +16,6 @@ import { Row } from "../../ui/List";
 import { Spinner } from "../../ui/StateMark";
 import { isGone } from "../../util/engineHttp";
 import { pathBaseName, workspaceRelativePath } from "../../util/paths";
-import { compareInLanguage } from "../../util/text";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
 import { ROW_PX, useRowWindow } from "./useRowWindow";
 import "./FilesPanel.css";
@@ -37,10 +36,13 @@ interface Listing {
   readonly isFailed: boolean;
 }
 
+/** The folder that was last on show in each workspace: the panel is built anew after each look at another conversation. */
+const lastPaths = new Map<string, string>();
+
+/** As file managers do: "part2" stands before "part10". */
 function sortNodes(nodes: readonly FileEntry[]): FileEntry[] {
-  return [...nodes].sort((a, b) =>
-    a.type === b.type ? compareInLanguage(a.name, b.name) : a.type === "directory" ? -1 : 1,
-  );
+  const { compare } = new Intl.Collator(undefined, { numeric: true });
+  return [...nodes].sort((a, b) => (a.type === b.type ? compare(a.name, b.name) : a.type === "directory" ? -1 : 1));
 }
 
 function parentOf(path: string): string {
@@ -52,15 +54,15 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
   useLocale();
   const runtime = useRuntime();
   const { api } = runtime;
-  const [location, setLocation] = useState({ directory, path: "" });
+  const [location, setLocation] = useState({ directory, path: lastPaths.get(directory) ?? "" });
   const [revision, setRevision] = useState(0);
   const [changes, setChanges] = useState(0);
   const [listing, setListing] = useState<Listing>();
   const [query, setQuery] = useState("");
   const list = useRef<HTMLDivElement>(null);
-  const path = location.directory === directory ? location.path : "";
+  const path = location.directory === directory ? location.path : (lastPaths.get(directory) ?? "");
   if (location.directory !== directory) {
-    setLocation({ directory, path: "" });
+    setLocation({ directory, path });
     setQuery("");
   }
 
@@ -105,6 +107,7 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
   const nodes = (shown?.nodes ?? []).filter(({ name }) => name.toLowerCase().includes(wanted));
   const { start, end, onScroll } = useRowWindow(list, nodes.length);
   const navigate = (next: string) => {
+    lastPaths.set(directory, next);
     setLocation({ directory, path: next });
     setQuery("");
   };
@@ -208,7 +211,8 @@ function FileNode({ node, directory, sessionID, onOpen }: FileNodeProps) {
       data-kind={type}
       data-ignored={ignored || undefined}
       title={name}
-      onClick={() => onOpen(node)}
+      // The second click of a double click on a folder would open what stands there now.
+      onClick={({ detail }) => detail <= 1 && onOpen(node)}
       draggable={record !== undefined}
       onDragStart={record && ((event) => writeWorkspaceFileDragData(event.dataTransfer, record))}
       onContextMenu={

@@ -93,13 +93,13 @@ export function usePreviewPane(input: PreviewPaneInput) {
   );
 
   const picks = useRef(0);
-  const pick = (entry: PreviewEntry) => {
+  const pick = (entry: PreviewEntry, line?: number) => {
     const attempt = latest.current.onBeginPreviewRequest();
     picks.current -= 1;
     const isOwnAttachment = active?.scope === "external" && active.request.absolutePath === entry.absolutePath;
     const { absolutePath, relativePath } = entry;
     const picked: PreviewSelection = {
-      request: { requestID: picks.current, absolutePath, relativePath },
+      request: { requestID: picks.current, absolutePath, relativePath, line },
       directory: independentRequest ? directory : attempt.directory,
       workspaceGeneration: attempt.workspaceGeneration,
       invalidationRequestID: attempt.requestID,
@@ -121,7 +121,7 @@ export function usePreviewPane(input: PreviewPaneInput) {
     if (!selection || selection.scope === "external") return;
     const target = resolveFileReferenceInWorkspace(selection.directory, reference);
     const entry = target && workspacePreviewEntry(selection.directory, target.absolutePath, "request");
-    if (entry) pick(entry);
+    if (entry) pick(entry, target.line);
   };
 
   return {

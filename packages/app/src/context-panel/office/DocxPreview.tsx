@@ -1,8 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
-import { useElementSize } from "../../ui/hooks";
+import { useElementSize, useLatest } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
+import { DOCUMENT_PLACES } from "../viewers/keptPlace";
 import { zoomBy } from "../viewers/zoom";
 import paperStyles from "./DocxPaper.css?inline";
 import { countLists, layOutLists, placeTexts } from "./listNumbers";
@@ -20,6 +21,7 @@ const PANE_MARGIN_PX = 24;
 const PAGE_MARGIN_PX = 16;
 
 export interface DocxPreviewProps {
+  readonly file: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly toolbar: FixedToolbarProps;
 }
@@ -115,7 +117,7 @@ function pageFactor(page: HTMLElement, available: number, zoom: number): number 
   return Math.min(MAX_SCALE, Math.max(MIN_SCALE, fit * zoom));
 }
 
-export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
+export default function DocxPreview({ file, bytes, toolbar }: DocxPreviewProps) {
   const area = useRef<HTMLDivElement>(null);
   const size = useElementSize(area);
   const [paper, setPaper] = useState<Document>();
@@ -126,8 +128,7 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
   const [scale, setScale] = useState(1);
   const [pageCount, setPageCount] = useState(1);
   const [page, setPage] = useState(1);
-  /** Where the reader was when the pages were drawn anew. */
-  const place = useRef<number>(undefined);
+  const latestScale = useLatest(scale);
   const listPages = () => [...(paper?.querySelectorAll<HTMLElement>(PAGE_SELECTOR) ?? [])];
 
   useEffect(() => {
@@ -138,7 +139,6 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
       ({ pages, release: releaseFiles }) => {
         if (!isWanted) return releaseFiles();
         release = releaseFiles;
-        place.current = paper.scrollingElement?.scrollTop || undefined;
         paper.body.replaceChildren(pages);
         // At once: else the pages would stand at full size for a moment, at another place.
         flushSync(() => {
@@ -155,6 +155,13 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
     };
   }, [bytes, paper]);
 
+  useEffect(() => {
+    // As in pages of full size: they may come back in another one.
+    const keep = () => DOCUMENT_PLACES.set(file, (paper?.scrollingElement?.scrollTop ?? 0) / latestScale.current);
+    paper?.addEventListener("scroll", keep, { passive: true });
+    return () => paper?.removeEventListener("scroll", keep);
+  }, [file, paper, latestScale]);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages fit another width
   useLayoutEffect(() => {
     if (status !== "ready") return;
@@ -168,8 +175,7 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
       each.style.setProperty("--docx-page-scale", String(shown));
     }
     setScale(shown);
-    if (place.current !== undefined) paper?.defaultView?.scrollTo(0, place.current);
-    place.current = undefined;
+    paper?.defaultView?.scrollTo(0, (DOCUMENT_PLACES.get(file) ?? 0) * shown);
   }, [status, drawing, zoom, size?.width]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages have moved

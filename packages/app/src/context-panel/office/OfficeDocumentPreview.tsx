@@ -18,6 +18,8 @@ const KIND_LABELS: Partial<Record<DocumentPreviewKind, string>> = { docx: "DOC",
 export interface OfficeDocumentPreviewProps {
   readonly name: string;
   readonly mime: string;
+  /** Its path, under which the reader's place is kept. */
+  readonly file: string;
   readonly base64: string;
   readonly onOpenWithSystem?: (() => void) | undefined;
   readonly onClose?: (() => void) | undefined;
@@ -34,7 +36,7 @@ function decode(base64: string): Uint8Array<ArrayBuffer> | undefined {
 
 /** The frame of a document that isn't text. What could harm the page is refused before any program reads it. */
 export default function OfficeDocumentPreview(props: OfficeDocumentPreviewProps) {
-  const { name, mime, base64, onOpenWithSystem, onClose } = props;
+  const { name, mime, file, base64, onOpenWithSystem, onClose } = props;
   const [isFullscreen, setFullscreen] = useState(false);
   const kind = documentPreviewKind(name, mime);
   const bytes = useMemo(() => decode(base64), [base64]);
@@ -98,9 +100,11 @@ export default function OfficeDocumentPreview(props: OfficeDocumentPreviewProps)
   return frame(
     <Suspense fallback={<p className="preview-notice">{translate("preview.office.loading")}</p>}>
       {kind === "pdf" && <PdfDocumentView bytes={bytes} toolbar={toolbar} />}
-      {kind === "docx" && <DocxPreview bytes={bytes} toolbar={toolbar} />}
-      {kind === "xlsx" && <XlsxPreview bytes={bytes} toolbar={toolbar} />}
-      {kind === "pptx" && <PptxPreview bytes={bytes} toolbar={toolbar} onOpenWithSystem={onOpenWithSystem} />}
+      {kind === "docx" && <DocxPreview file={file} bytes={bytes} toolbar={toolbar} />}
+      {kind === "xlsx" && <XlsxPreview file={file} bytes={bytes} toolbar={toolbar} />}
+      {kind === "pptx" && (
+        <PptxPreview file={file} bytes={bytes} toolbar={toolbar} onOpenWithSystem={onOpenWithSystem} />
+      )}
       {KIND_LABELS[kind] === undefined && kind !== "pdf" && (
         <p className="preview-notice">{translate("preview.unsupportedBinary")}</p>
       )}

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useIsVisible, useLatest } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
+import { DOCUMENT_PLACES } from "../viewers/keptPlace";
 import { zoomBy } from "../viewers/zoom";
 import type { DocumentStatus } from "./DocxPreview";
 import { openDeck } from "./deck";
@@ -13,17 +14,18 @@ const ZOOM = { min: 0.7, max: 1.6, step: 0.1 };
 const THUMBNAIL_PX = 112;
 
 export interface PptxPreviewProps {
+  readonly file: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly toolbar: FixedToolbarProps;
   readonly onOpenWithSystem?: (() => void) | undefined;
 }
 
 /** Slides one at a time, with small pictures of all of them beside. */
-export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPreviewProps) {
+export default function PptxPreview({ file, bytes, toolbar, onOpenWithSystem }: PptxPreviewProps) {
   const stage = useRef<HTMLDivElement>(null);
   const [viewer, setViewer] = useState<PptxViewer>();
   const [status, setStatus] = useState<DocumentStatus>("loading");
-  const [slide, setSlide] = useState(0);
+  const [slide, setSlide] = useState(() => DOCUMENT_PLACES.get(file) ?? 0);
   const latestSlide = useLatest(slide);
   const [zoom, setZoom] = useState(1);
 
@@ -50,6 +52,8 @@ export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPr
       opened?.destroy();
     };
   }, [bytes, latestSlide]);
+
+  useEffect(() => DOCUMENT_PLACES.set(file, slide), [file, slide]);
 
   useEffect(() => {
     // The size on show stays when the renderer can't follow.

@@ -15,6 +15,7 @@ import { translate } from "../../i18n/translate";
 import { isApplePlatform, keyCharacter } from "../../ui/shortcuts";
 import { Tab, TabList } from "../../ui/Tabs";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
+import { DOCUMENT_PLACES, useKeptPlace } from "../viewers/keptPlace";
 import { zoomBy } from "../viewers/zoom";
 import { columnLetters } from "./addresses";
 import {
@@ -37,6 +38,7 @@ const GRID_LINE_PX = 1;
 const MAX_SHOWN_CHARS = 1000;
 
 export interface XlsxPreviewProps {
+  readonly file: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly toolbar: FixedToolbarProps;
 }
@@ -74,10 +76,11 @@ async function openWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<readonly Bu
 }
 
 /** The sheets of a workbook, read-only. */
-export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
+export default function XlsxPreview({ file, bytes, toolbar }: XlsxPreviewProps) {
   const [workbook, setWorkbook] = useState<OpenWorkbook | "loading" | "failed">("loading");
   const [chosen, setSelected] = useState(FIRST_CELL);
   const [zoom, setZoom] = useState(1);
+  const view = useRef<HTMLDivElement>(null);
   const lastRequest = useRef(0);
   /** The name of the sheet on show, kept while the file is read again. */
   const shownSheet = useRef<string>(undefined);
@@ -101,7 +104,8 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
     openWorkbook(bytes).then(
       (sheets) => {
         if (!isWanted) return;
-        const shown = sheets.findIndex(({ name }) => name === shownSheet.current);
+        const last = shownSheet.current ?? sheets[DOCUMENT_PLACES.get(file) ?? 0]?.name;
+        const shown = sheets.findIndex(({ name }) => name === last);
         if (sheets.length === 0) setWorkbook("failed");
         else void showSheet(sheets, Math.max(0, shown));
       },
@@ -111,7 +115,12 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
       isWanted = false;
       lastRequest.current += 1;
     };
-  }, [bytes, showSheet]);
+  }, [file, bytes, showSheet]);
+
+  useEffect(() => {
+    if (typeof workbook !== "string") DOCUMENT_PLACES.set(file, workbook.active);
+  }, [file, workbook]);
+  useKeptPlace(view, typeof workbook === "string" ? "" : `${file}\0${workbook.sheets[workbook.active]?.name}`);
 
   if (typeof workbook === "string") {
     const hasFailed = workbook === "failed";
@@ -128,6 +137,12 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
   const cell = sheet?.rows[row]?.[column];
   const content = cell?.formula ? `=${cell.formula}` : (cell?.text ?? "");
   const { rows, columns: cols } = XLSX_PREVIEW_LIMITS;
+  /** The same cells stay on show. */
+  const zoomTo = (next: number) => {
+    const { scrollLeft = 0, scrollTop = 0 } = view.current ?? {};
+    flushSync(() => setZoom(next));
+    view.current?.scrollTo((scrollLeft * next) / zoom, (scrollTop * next) / zoom);
+  };
   return (
     <div className="sheet-view">
       <DocumentPreviewToolbar
@@ -135,8 +150,8 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
         zoom={zoom}
         zoomOutDisabled={zoom <= ZOOM.min}
         zoomInDisabled={zoom >= ZOOM.max}
-        onZoomOut={() => setZoom((factor) => zoomBy(factor, -1, ZOOM))}
-        onZoomIn={() => setZoom((factor) => zoomBy(factor, 1, ZOOM))}
+        onZoomOut={() => zoomTo(zoomBy(zoom, -1, ZOOM))}
+        onZoomIn={() => zoomTo(zoomBy(zoom, 1, ZOOM))}
       />
       <div className="sheet-formula" role="group" aria-label={translate("wb.preview.cell")}>
         <span className="sheet-name-box">{`${columnLetters(column)}${row + 1}`}</span>
@@ -153,7 +168,13 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
       {sheet?.lacksResults && <p className="sheet-notice">{translate("preview.xlsx.noResults")}</p>}
       {sheet?.hasDrawings && <p className="sheet-notice">{translate("preview.xlsx.drawings")}</p>}
       {/* A workbook brings its own colours, which are made for white paper. */}
-      <div key={sheets[active]?.name} className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
+      <div
+        key={sheets[active]?.name}
+        ref={view}
+        className="sheet-scroll"
+        data-theme="white"
+        style={{ "--xlsx-zoom": zoom }}
+      >
         {sheet ? (
           <SheetTable key={request} sheet={sheet} selected={selected} onSelect={select} />
         ) : (

@@ -34,7 +34,9 @@ function archive(parts: Parts): Uint8Array<ArrayBuffer> {
 
 function show(name: string, parts: Parts): void {
   const base64 = btoa(Array.from(archive(parts), (byte) => String.fromCharCode(byte)).join(""));
-  root.render(<OfficeDocumentPreview name={name} mime="" base64={base64} />);
+  const file = `${expect.getState().currentTestName}/${name}`;
+  // Each file has a view of its own.
+  root.render(<OfficeDocumentPreview key={file} name={name} mime="" file={file} base64={base64} />);
 }
 const find = <T extends Element = HTMLElement>(selector: string) => place.querySelector<T>(selector);
 
@@ -812,7 +814,7 @@ test("a table looks as its style says, and all its columns stand on the page", a
   }
 });
 
-test("a document that changes is read on at the same place", async () => {
+test("a document that changes, is shown again or gets larger is read on at the same place", async () => {
   const letter = (word: string) =>
     wordDocument(Array.from({ length: 200 }, (_, line) => `<w:p><w:r><w:t>${word} ${line}</w:t></w:r></w:p>`).join(""));
   show("letter.docx", letter("old"));
@@ -820,6 +822,8 @@ test("a document that changes is read on at the same place", async () => {
   const scroller = () => paper()?.scrollingElement ?? place;
   await expect.poll(() => scroller().scrollHeight).toBeGreaterThan(1_000);
   scroller().scrollTop = 600;
+  // The place is known with the next frame.
+  await new Promise(requestAnimationFrame);
   const view = () => [scroller().scrollTop, paper()?.querySelector("section")?.getBoundingClientRect().width];
   const before = view();
   show("letter.docx", letter("new"));
@@ -838,6 +842,15 @@ test("a document that changes is read on at the same place", async () => {
   show("tides.xlsx", table("new"));
   await expect.poll(() => find("tbody")?.textContent).toContain("new 3");
   expect([find(".sheet-scroll")?.scrollTop, find(".sheet-name-box")?.textContent]).toEqual([600, "A7"]);
+
+  show("letter.docx", letter("new"));
+  await expect.poll(() => scroller().scrollTop).toBe(600);
+  find('[aria-label="Zoom in"]')?.click();
+  await expect.poll(() => Math.round(scroller().scrollTop)).toBe(660);
+  show("tides.xlsx", table("new"));
+  await expect.poll(() => find(".sheet-scroll")?.scrollTop).toBe(600);
+  find('[aria-label="Zoom in"]')?.click();
+  expect(find(".sheet-scroll")?.scrollTop).toBe(660);
 });
 
 test("frozen rows stand below each other, and a damaged sheet leaves the others in reach", async () => {
@@ -873,7 +886,7 @@ test.each([
   ["old.doc", "PK", "Legacy Office formats"],
   ["broken.docx", "nothing of an archive", "Document structure is too large or compression is abnormal"],
 ])("%s never reaches a reader", async (name, content, notice) => {
-  root.render(<OfficeDocumentPreview name={name} mime="" base64={btoa(content)} />);
+  root.render(<OfficeDocumentPreview name={name} mime="" file={name} base64={btoa(content)} />);
   await expect.poll(() => find(".preview-notice")?.textContent).toContain(notice);
 });
 

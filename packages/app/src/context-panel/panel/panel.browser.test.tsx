@@ -119,7 +119,7 @@ const sent = (path: string) => world.engine.requests.filter((request) => request
 
 function type(selector: string, text: string): void {
   const field = find<HTMLInputElement>(selector);
-  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value") ?? {};
+  const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value") ?? {};
   if (field) set?.call(field, text);
   field?.dispatchEvent(new Event("input", { bubbles: true }));
 }
@@ -147,7 +147,7 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
   type('[data-testid="review-file-filter"]', "a.ts");
   type('[data-testid="commit-message"]', "   ");
   expect(commit()?.disabled).toBe(true);
-  type('[data-testid="commit-message"]', " Weigh readings ");
+  type('[data-testid="commit-message"]', " Weigh readings\n\nThe ebb, too ");
   await expect.poll(() => commit()?.disabled).toBe(false);
   expect(commit()?.textContent).toBe("Commit(3)");
   commit()?.click();
@@ -155,7 +155,7 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
   await expect.poll(() => find(".review-notice")?.textContent).toBe("Committed abc123");
   expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("The next one");
   expect(sent("/experimental/git/commit").map(({ body }) => body)).toEqual([
-    { message: "Weigh readings", paths: ["a.ts", "c.ts", "new.ts"] },
+    { message: "Weigh readings\n\nThe ebb, too", paths: ["a.ts", "c.ts", "new.ts"] },
   ]);
 });
 
@@ -288,13 +288,19 @@ test.each([
   ["", "Commit failed: a Git hook may have refused it without saying why"],
 ])("a commit that fails with %j says why and gives its message back", async (error, notice) => {
   world.engine.answer({ post: "/experimental/git/commit", status: 400, reply: { error }, delayMs: 2_000 });
-  render({ requests: [open("diff")] });
+  const requests = [open("diff")];
+  render({ requests });
   await expect.poll(() => find('[data-testid="commit-message"]')).not.toBeNull();
   type('[data-testid="commit-message"]', "Try");
   await expect.poll(() => find<HTMLButtonElement>('[data-testid="commit"]')?.disabled).toBe(false);
   find('[data-testid="commit"]')?.click();
   // While its hooks run, the field is free for the next message.
   await expect.poll(() => find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("");
+  // The user looks elsewhere until they have refused.
+  render({ requests, active: false });
+  await expect.poll(() => find('[data-testid="commit"]')).toBeNull();
+  await expect.poll(() => localStorage.getItem("ostrel.commitDrafts.v1")).toContain("Try");
+  render({ requests });
   await expect.poll(() => find('.review-notice[role="alert"]')?.textContent).toBe(notice);
   expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Try");
 });
@@ -324,9 +330,14 @@ test("a diff is read again when its file is edited, though its counts stay the s
   added = "second";
   world.send("file.edited", { file: `${directory}/a.ts` });
   await expect.poll(shown).toBe("second");
+
+  // Not every engine tells which files a command has written.
+  added = "by a command";
+  world.send("session.status", { sessionID: "ses_1", status: { type: "idle" } });
+  await expect.poll(shown).toBe("by a command");
 });
 
-test("a file on show is read again when the agent has edited it", async () => {
+test("a file on show is read again when the agent or another program has edited it", async () => {
   let content = "before";
   world.engine.answer({ get: "/file/content", reply: () => ({ content }) });
   render({ sessionID: "ses_reading", requests: [open("files", "ses_reading")] });
@@ -347,6 +358,10 @@ test("a file on show is read again when the agent has edited it", async () => {
   const ids = { id: "prt_1", sessionID: "ses_reading", messageID: "msg_1", callID: "call_1" };
   world.send("message.part.updated", { part: { ...ids, type: "tool", tool: "bash", state } });
   await expect.poll(() => find(".code-preview")?.textContent).toContain("by a command");
+
+  content = "by another program";
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("by another program");
 });
 
 test("each session has its own tabs and finds them again", async () => {
@@ -377,9 +392,16 @@ test("all that is asked for in one go opens, the last of it on show", async () =
   expect(shown()).toBe("tasks");
   // What was opened already stays as the user has left it.
   find('[data-right-tab-id="files"]')?.click();
-  render({ sessionID, requests: [...asked, ask("todos")] });
+  const requests = [...asked, ask("todos")];
+  render({ sessionID, requests });
   await expect.poll(tabs).toEqual(["diff", "tasks", "todos", "files", "workflow"]);
   expect(shown()).toBe("todos");
+  // Also after a look at the home view, which has no panel.
+  find('[data-right-tab-id="files"]')?.click();
+  root.render(null);
+  await expect.poll(tabs).toEqual([]);
+  render({ sessionID, requests });
+  await expect.poll(shown).toBe("files");
 });
 
 test("a tab that is closed by key leaves the focus to its neighbour, and a held key closes no more", async () => {
@@ -418,6 +440,12 @@ test("asking for a terminal shows a running one, not one that has ended or was j
   list(pty("one", "running"), pty("two", "exited"), pty("three", "running"));
   ask();
   await expect.poll(tabs).toEqual(["terminal:two", "terminal:three", "workflow"]);
+  // Whoever types in a terminal that is closed goes on in the next one.
+  list(pty("one", "running"), pty("two", "running"), pty("three", "running"));
+  const isTypingIn = (id: string) => document.activeElement?.closest(`[data-pty-id="${id}"]`) !== null;
+  await expect.poll(() => isTypingIn("three")).toBe(true);
+  find('[data-right-tab-id="terminal:three"] button')?.click();
+  await expect.poll(() => isTypingIn("two")).toBe(true);
 });
 
 test("what stands beside a new conversation stays as it is when that becomes a session", async () => {

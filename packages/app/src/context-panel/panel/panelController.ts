@@ -77,7 +77,7 @@ export interface PanelController {
   setMenuOpen(isOpen: boolean): void;
   discoverTerminals(): void;
 
-  /** Opens what wasn't among the requests the last time. */
+  /** Opens what was asked for since the last time. */
   apply(requests: readonly PanelRequest[]): void;
   applySubagentRequest(request: SubagentTabsRequest): void;
   applyWorkspacePreview(preview: WorkspacePreview): void;
@@ -97,6 +97,9 @@ export interface PanelParts {
   readonly host: () => PanelHost;
 }
 
+/** Kept beyond the panel, which goes while the home view is on show: the shell still has its requests afterwards. */
+const applied = new WeakSet<PanelRequest | WorkspacePreview>();
+
 export function createPanelController({ runtime, host }: PanelParts): PanelController {
   const { api, store } = runtime;
   const state = createStore<PanelState>({
@@ -106,9 +109,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     tabs: model.EMPTY_TABS,
     isMenuOpen: false,
   });
-  let applied: readonly PanelRequest[] = [];
   let lastSubagentRequest = 0;
-  let lastPreviewKey = "";
   let lastRequestID = 0;
   let isShown = false;
   let isCreatingTerminal = false;
@@ -290,6 +291,14 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     childPreviews += 1;
   };
 
+  /** What is typed next is a command. */
+  const leadIntoTerminal = (id: string | null) => {
+    const terminal = model.shownTerminals(tabs()).find((tab) => tab.id === id);
+    if (!terminal) return;
+    focusWhenDrawn(terminal.id, () => focusTerminal(terminal.ptyID));
+    openedFocus.settle(); // it may have been on show already
+  };
+
   const close = (id: string) => {
     const closed = model.closeTab(tabs(), id);
     if (!closed) return;
@@ -299,6 +308,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const isChild = subagent !== undefined || before.workflowChildTabs.some((tab) => tab.id === id);
     if (isChild) dropChildPreviews();
     const isByKey = document.activeElement?.getAttribute("data-right-tab-id") === id;
+    const isInTerminal = document.activeElement?.closest('[data-testid="terminal-panel"]') && closed.wasActive;
     update(() => closed.tabs);
     if (before.fileTabs.some((tab) => tab.id === id)) forgetSessionFileTab(directory, sessionID, id);
     if (terminal) {
@@ -307,6 +317,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       api.deletePty(directory, terminal.ptyID).catch(() => closedTerminals.delete(terminal.ptyID));
     }
     if ((isChild && closed.wasActive) || isByKey) moveFocusAfterClose(closed.next, subagent?.target.partID);
+    if (isInTerminal) leadIntoTerminal(closed.next);
     if (closed.next === null) host().onRequestClose();
   };
 
@@ -325,7 +336,6 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       const isOtherWorkspace = before.directory !== directory;
       isShown = true;
       lastSubagentRequest = 0;
-      lastPreviewKey = "";
       openedFocus.end();
       dropChildPreviews();
       clearOpenSubagentPanels();
@@ -349,11 +359,8 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     update,
     activate(id) {
       update((now) => model.activateTab(now, id));
-      // A click leads into a terminal: what is typed next is a command. The arrows go on from tab to tab.
-      const terminal = model.shownTerminals(tabs()).find((tab) => tab.id === id);
-      if (!terminal || !isByMouse()) return;
-      focusWhenDrawn(terminal.id, () => focusTerminal(terminal.ptyID));
-      openedFocus.settle(); // it may have been on show already
+      // With the arrows one goes on from tab to tab.
+      if (isByMouse()) leadIntoTerminal(id);
     },
     openTool: (id) => open((now) => model.openTool(now, id)),
     openChanges: (request) => open((now) => model.openChanges(now, request)),
@@ -376,9 +383,11 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     },
 
     apply(requests) {
-      const added = requests.filter((request) => !applied.includes(request));
-      applied = requests;
-      for (const request of added) if (isShownPlace(request)) openRequested(request);
+      for (const request of requests) {
+        if (applied.has(request)) continue;
+        applied.add(request);
+        if (isShownPlace(request)) openRequested(request);
+      }
     },
     applySubagentRequest({ id, targets }) {
       const { directory, sessionID } = state.getSnapshot();
@@ -408,17 +417,17 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       if (resolved.length > 0) host().onSubagentRequestResolved(id);
       host().onSubagentRequestHandled(id);
     },
-    applyWorkspacePreview({ request, attempt, sessionID }) {
+    applyWorkspacePreview(preview) {
+      const { request, attempt, sessionID } = preview;
       const latest = host().workspacePreviewAttempt;
-      const key = `${attempt.workspaceGeneration}:${attempt.requestID}`;
       const isCurrent =
         isShownPlace({ directory: attempt.directory, sessionID }) &&
         request.requestID === attempt.requestID &&
         latest?.requestID === attempt.requestID &&
         latest.workspaceGeneration === attempt.workspaceGeneration &&
         latest.directory === attempt.directory;
-      if (!isCurrent || key === lastPreviewKey) return;
-      lastPreviewKey = key;
+      if (!isCurrent || applied.has(preview)) return;
+      applied.add(preview);
       previewUnder({ request, source: "assistant", scope: "workspace" }, attempt);
     },
 

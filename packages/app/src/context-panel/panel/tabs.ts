@@ -210,9 +210,13 @@ export function openFolder(tabs: PanelTabs, { path, name, sessionID }: FolderReq
 /** The tab that shows the address already, else a new one. */
 export function openBrowser(tabs: PanelTabs, address = ""): PanelTabs {
   const url = normalizeBrowserAddress(address);
-  const shown = tabs.browserTabs.find((tab) => showsAddress(tab.url, url));
-  if (shown) return { ...tabs, activeTab: shown.id };
   const number = tabs.browserCount + 1;
+  const shown = tabs.browserTabs.find((tab) => showsAddress(tab.url, url));
+  if (shown) {
+    const asked = { ...shown, navigationRequest: { id: number, url } };
+    const browserTabs = putTab(tabs.browserTabs, asked, MAX_BROWSER_TABS);
+    return { ...tabs, browserTabs, browserCount: number, activeTab: shown.id };
+  }
   const host = URL.parse(url)?.hostname;
   const title: Omit<TabTitle, "id"> =
     url === ""

@@ -13,6 +13,7 @@ import { getDesktopBridge } from "../../util/bridge";
 import { plainMimeType } from "../../util/fileKinds";
 import { fileEventTouchesPath } from "../diff/diffClient";
 import { CodePreview } from "../viewers/CodePreview";
+import { useKeptPlace } from "../viewers/keptPlace";
 import { getEngineFiles } from "./engineFiles";
 import { isMissingOrRefusedError, previewErrorMessage } from "./loadError";
 import {
@@ -183,20 +184,26 @@ function useEditCount(
   const runtime = useRuntime();
   const [count, setCount] = useState(0);
   useEffect(() => {
-    if (!isOfWorkspace) return undefined;
     let isCounting = false;
     const countOnce = async () => {
+      if (isCounting) return;
       isCounting = true;
       await abortableWait(EDITS_PAUSE_MS);
       await rested.current;
       isCounting = false;
       setCount((last) => last + 1);
     };
-    return runtime.store.subscribe(() => {
+    const stopListening = runtime.store.subscribe(() => {
       const mayBeEdited =
         fileEventTouchesPath(runtime, directory, path) || isCommandEnd(currentRuntimeEvent(runtime), directory);
-      if (mayBeEdited && !isCounting) void countOnce();
+      if (isOfWorkspace && mayBeEdited) void countOnce();
     });
+    // The user may have changed it in another program.
+    window.addEventListener("focus", countOnce);
+    return () => {
+      stopListening();
+      window.removeEventListener("focus", countOnce);
+    };
   }, [runtime, directory, path, isOfWorkspace, rested]);
   return count;
 }
@@ -242,6 +249,7 @@ function FileView(props: FileViewProps) {
         <OfficeDocumentPreview
           name={name}
           mime={file.mimeType ?? ""}
+          file={absolutePath}
           base64={file.content}
           onOpenWithSystem={openWithSystem}
           onClose={onClose}
@@ -259,6 +267,7 @@ function FileView(props: FileViewProps) {
       return (
         <CodePreview
           name={name}
+          path={absolutePath}
           content={file.content}
           line={selection.request.line}
           revealKey={loadKey}
@@ -285,6 +294,8 @@ function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: F
   const { directory, scope, workspaceGeneration, invalidationRequestID } = selection;
   const documentPath = scope === "external" ? undefined : entry.absolutePath;
   const verifier = useWorkspaceReferenceVerifier(directory, NO_PATHS, loadKey, { documentPath });
+  const view = useRef<HTMLDivElement>(null);
+  useKeptPlace(view, `${entry.absolutePath}\0markdown`);
   const loadImage = useCallback((path: string) => loadMarkdownImage(engine, directory, path), [engine, directory]);
   const workspace =
     documentPath === undefined
@@ -298,7 +309,14 @@ function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: F
         };
   return (
     <WorkspaceReferenceVerifierContext value={verifier}>
-      <div className="preview-document">
+      <div
+        ref={view}
+        className="preview-document"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: long texts scroll here, so the keyboard must reach it
+        tabIndex={0}
+        role="region"
+        aria-label={entry.relativePath}
+      >
         <Markdown
           text={file.content}
           streamingKey={entry.absolutePath}

@@ -32,6 +32,8 @@ export function previewErrorMessage(error: unknown): string | MessageDescriptor 
   if (error instanceof PreviewLoadError) return error.displayMessage;
   const message = messageOf(error);
   if (MISSING.test(message)) return makeMessageDescriptor("preview.fileMissing");
+  // The grant for a file from elsewhere ends when another file takes its place, or with a look at another project.
+  if (/not-granted/.test(message)) return makeMessageDescriptor("wb.attachment.stale");
   if (error instanceof EngineError) return requestFailureText(error, translate("preview.loadFailed"));
   return message || makeMessageDescriptor("preview.loadFailed");
 }

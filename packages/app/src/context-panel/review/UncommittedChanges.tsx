@@ -1,7 +1,8 @@
 import { Check } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { inLanguage, translate } from "../../i18n/translate";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRecords, useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import {
@@ -12,14 +13,15 @@ import {
 } from "../../runtime/store/gitStatus";
 import { type FileChangeEntry, summarizeFileStatus } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
+import { useStoreValue } from "../../ui/hooks";
+import { isComposingKey } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
-import { pathBaseName } from "../../util/paths";
+import { createStore, perOwner } from "../../util/store";
 import { WorkingTreeDiffBody } from "../diff/DiffBody";
-import { DeferredDiffSection, VirtualDiffFeed } from "../diff/DiffFeed";
 import { ChangedFileHeader } from "../files/ReviewFileHeader";
-import { ReviewWorkspace } from "../files/ReviewWorkspace";
 import { useCommitMessage, useCommitSelection } from "./commitDraft";
 import { DiscardControl } from "./DiscardControl";
+import { ReviewFeed } from "./ReviewFeed";
 import { ReviewScopeToolbar } from "./ReviewScopeToolbar";
 import { UntickedFiles } from "./UntickedFiles";
 import { useReviewFiles } from "./useReviewFiles";
@@ -36,9 +38,25 @@ export interface UncommittedChangesViewProps {
   readonly showLatestTurn: () => void;
 }
 
-interface ReviewNotice {
-  readonly text: string;
-  readonly isError: boolean;
+interface ReviewRun {
+  readonly busy?: "commit" | "discard";
+  readonly notice?: { readonly text: string; readonly isError: boolean };
+}
+
+const IDLE: ReviewRun = {};
+const reviewRuns = perOwner((_runtime: EngineRuntime) =>
+  createStore<Readonly<Record<string, ReviewRun | undefined>>>({}),
+);
+
+/** What is being done with a project's changes. Hooks may take long: whoever looks elsewhere meanwhile learns the end. */
+function useReviewRun(directory: string) {
+  const runs = reviewRuns(useRuntime());
+  const setRun = (run: ReviewRun) => runs.update((all) => ({ ...all, [directory]: run }));
+  useEffect(
+    () => () => runs.update((all) => (all[directory]?.busy ? all : { ...all, [directory]: undefined })),
+    [runs, directory],
+  );
+  return [useStoreValue(runs)[directory] ?? IDLE, setRun] as const;
 }
 
 /** The folder that git's paths are relative to: the repository's, even when the workspace is one of its folders. */
@@ -75,18 +93,17 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const checked = new Set(tickedOf(files));
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
   const { message, setMessage, giveBack } = useCommitMessage(directory);
-  const [busy, setBusy] = useState<"commit" | "discard">();
-  const [notice, setNotice] = useState<ReviewNotice>();
+  const [{ busy, notice }, setRun] = useReviewRun(directory);
 
   const text = message.trim();
   const canCommit = text !== "" && checked.size > 0 && !busy;
 
   const run = async (kind: "commit" | "discard", change: () => Promise<string | undefined>) => {
-    setBusy(kind);
-    setNotice(undefined);
+    let end = IDLE;
+    setRun({ busy: kind });
     try {
       const done = await change();
-      if (done) setNotice({ text: done, isError: false });
+      if (done) end = { notice: { text: done, isError: false } };
     } catch (error) {
       // Git says why it refuses, but its hooks don't have to.
       const guess = inLanguage(
@@ -94,11 +111,12 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         ": a Git hook may have refused it without saying why",
       );
       const unexplained = translate(`git.${kind}Failed`) + (kind === "commit" ? guess : "");
-      setNotice({ text: requestFailureText(error, unexplained), isError: true });
+      end = { notice: { text: requestFailureText(error, unexplained), isError: true } };
     }
+    setRun({ ...end, busy: kind });
     // After a failure too: part of the work may have been done.
     await refreshWorkspaceFileStatus(runtime, directory);
-    setBusy(undefined);
+    setRun(end);
   };
   const commit = (event: FormEvent) => {
     event.preventDefault();
@@ -165,64 +183,49 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
           />
         }
       />
-      <ReviewWorkspace
-        files={review.filtered}
-        rootFiles={files}
-        workspaceName={pathBaseName(reviewDirectory)}
-        workspaceDirectory={reviewDirectory}
+      <ReviewFeed
+        directory={reviewDirectory}
         composerDirectory={directory}
         sessionID={sessionID}
-        activePath={review.activePath}
-        query={review.query}
+        files={files}
+        review={review}
         checked={checked}
-        onQueryChange={review.setQuery}
-        onSelect={review.selectPath}
         onToggleChecked={toggle}
         fileBrowserVisible={fileBrowserVisible}
-      >
-        {review.filtered.length === 0 ? (
-          <Empty title={translate("wb.review.noMatches")} />
-        ) : (
-          <VirtualDiffFeed>
-            {review.filtered.map((file) => (
-              <DeferredDiffSection
-                key={`${reviewDirectory}\0${file.path}`}
-                path={file.path}
-                change={file}
-                active={file.path === review.activePath}
-                sectionRef={review.sectionRef}
-                visibleOnly
-                header={
-                  <ChangedFileHeader
-                    file={file}
-                    active={file.path === review.activePath}
-                    onWorkspacePreview={reviewDirectory === directory ? onWorkspacePreview : undefined}
-                  />
-                }
-              >
-                <WorkingTreeDiffBody
-                  path={file.path}
-                  additions={file.additions ?? 0}
-                  deletions={file.deletions ?? 0}
-                  status={file.status}
-                  reviewDirectory={reviewDirectory}
-                />
-              </DeferredDiffSection>
-            ))}
-          </VirtualDiffFeed>
+        visibleOnly
+        headerOf={(file, active) => (
+          <ChangedFileHeader
+            file={file}
+            active={active}
+            onWorkspacePreview={reviewDirectory === directory ? onWorkspacePreview : undefined}
+          />
         )}
-      </ReviewWorkspace>
+        changesOf={({ path, additions = 0, deletions = 0, status }) => (
+          <WorkingTreeDiffBody
+            path={path}
+            additions={additions}
+            deletions={deletions}
+            status={status}
+            reviewDirectory={reviewDirectory}
+          />
+        )}
+      />
       {/* Above the button, which would else move when the last file is ticked: a press on it closes the menu first. */}
       <UntickedFiles files={files} checked={checked} onToggle={toggle} />
       <form className="commit-row" onSubmit={commit}>
-        <input
+        <textarea
           className="field"
-          type="text"
+          rows={1}
           data-testid="commit-message"
           aria-label={translate("git.message")}
           placeholder={translate("git.message")}
           value={message}
           onChange={(event) => setMessage(event.currentTarget.value)}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || event.shiftKey || isComposingKey(event.nativeEvent)) return;
+            event.preventDefault();
+            event.currentTarget.form?.requestSubmit();
+          }}
         />
         <Button
           type="submit"

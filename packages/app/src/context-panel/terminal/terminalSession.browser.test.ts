@@ -74,3 +74,11 @@ test("programs that ask for the mouse in the oldest way get its clicks", async (
   screen?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, clientX, clientY }));
   expect(sent).toContain("\u001b[M !!");
 });
+
+test("the wheel moves `less` by three lines a notch", async () => {
+  const { host, sent, print } = showTerminal("pty_pager");
+  print("\u001b[?1049h ready");
+  await expect.poll(() => host.textContent).toContain("ready");
+  host.querySelector(".xterm-screen")?.dispatchEvent(new WheelEvent("wheel", { bubbles: true, deltaY: 120 }));
+  expect(sent.join("")).toBe("\u001b[B".repeat(3));
+});

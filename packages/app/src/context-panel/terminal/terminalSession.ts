@@ -27,8 +27,12 @@ import { createTerminalContextMenu, pastedText } from "./terminalMenu";
 await document.fonts.load('1em "Ostrel Mono"', "W─").catch(() => {});
 
 const RESIZE_DELAY_MS = 150;
+/** A double click, or dragging, marks an address to copy it, and doesn't open it. */
+const SECOND_CLICK_MS = 300;
 /** About as many lines as the output holds that waits for a hidden terminal. */
 const SCROLLBACK_LINES = 50_000;
+/** Pixels that a wheel reports at least for a notch. Touchpads tell less at a time. */
+const WHEEL_NOTCH = 50;
 /** What the emulator answers by itself to a program that asks for its kind, colours, modes, cursor or focus. */
 const ANSWER = /^\u001b(?:[P\]].|\[[?>=]?[\d;]*(?:\$y|[cnRtIO]))/;
 
@@ -76,9 +80,14 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   const { host, runtime, directory, ptyID, onMenuError } = parts;
   const font = readTerminalFont(host);
   const theme = readTerminalTheme(host);
-  const openLink = (_event: MouseEvent, address: string) => {
-    // The host says by itself why it refuses an address.
-    openExternalLink(address).catch(() => {});
+  let linkTimer: ReturnType<typeof setTimeout>;
+  const openLink = (event: MouseEvent, address: string) => {
+    clearTimeout(linkTimer);
+    if (event.button !== 0 || event.detail > 1) return;
+    linkTimer = setTimeout(() => {
+      // The host says by itself why it refuses an address.
+      if (!terminal.hasSelection()) openExternalLink(address).catch(() => {});
+    }, SECOND_CLICK_MS);
   };
   const terminal = new Terminal({
     ...font,
@@ -110,6 +119,14 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});
     if (!shiftKey) terminal.clearSelection();
     return false;
+  });
+  // In `less` and the like the wheel presses an arrow key, once a notch: with these it moves as far as elsewhere.
+  terminal.attachCustomWheelEventHandler(({ deltaY }) => {
+    const { mouseTrackingMode, applicationCursorKeysMode } = terminal.modes;
+    const isPager = terminal.buffer.active.type === "alternate" && mouseTrackingMode === "none";
+    const arrow = `\u001b${applicationCursorKeysMode ? "O" : "["}${deltaY < 0 ? "A" : "B"}`;
+    if (isPager && Math.abs(deltaY) >= WHEEL_NOTCH) terminal.input(arrow.repeat(2));
+    return true;
   });
   const nameInput = () => {
     terminal.textarea?.setAttribute("aria-label", withLeavingKey(inLanguage("终端输入", "Terminal input")));

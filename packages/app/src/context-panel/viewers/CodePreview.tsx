@@ -5,15 +5,17 @@ import { previewSyntaxTheme, subscribeCodeTheme } from "../../markdown/highlight
 import { useCodeHighlighter } from "../../markdown/highlight/useCodeHighlighter";
 import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
 import { LongText } from "../../ui/LongText";
+import { useKeptPlace } from "./keptPlace";
 import "./CodePreview.css";
 
 const HIGHLIGHT_MAX_CHARS = 120_000;
 const HIGHLIGHT_MAX_LINES = 4000;
-const KEY_CHARS = 64;
 
 export interface CodePreviewProps {
   /** Its ending tells the language. */
   readonly name: string;
+  /** Where the file lies: the reader's place in it is remembered. */
+  readonly path?: string;
   readonly content: string;
   /** From 1. */
   readonly line?: number | undefined;
@@ -28,10 +30,11 @@ function isLineNumber(line: number | undefined): line is number {
 }
 
 /** A text file: at once as it is, a moment later in colours. */
-export function CodePreview({ name, content, line, revealKey, keepsPlace = false }: CodePreviewProps) {
+export function CodePreview({ name, path, content, line, revealKey, keepsPlace = false }: CodePreviewProps) {
   const root = useRef<HTMLDivElement>(null);
   const html = useHighlightedCode(name, content);
-  useTargetLine(root, { line, revealKey, keepsPlace, content, html });
+  const wasHere = useKeptPlace(root, path, isLineNumber(line) ? revealKey : undefined);
+  useTargetLine(root, { line, revealKey, keepsPlace: keepsPlace || wasHere, content, html });
   return (
     <div
       ref={root}
@@ -80,32 +83,31 @@ const PAGE_BACKGROUND: ShikiTransformer = {
   },
 };
 
-/** The text in colours, computed while the plain text is on show. Nothing for large files and while it isn't ready. */
+/**
+ * The text in colours, computed while the plain text is on show, or its last version in colours. Nothing for large files
+ * and while it isn't ready.
+ */
 function useHighlightedCode(name: string, content: string): string | undefined {
   const language = normalizeCodeLanguage(/\.([a-z0-9]+)$/i.exec(name)?.[1]);
   const isSmall =
     content.length <= HIGHLIGHT_MAX_CHARS && countLineFeeds(content, HIGHLIGHT_MAX_LINES) < HIGHLIGHT_MAX_LINES;
   const syntax = useCodeHighlighter(isSmall, { languages: [language], reviewThemes: true });
-  const key = [name, content.length, content.slice(0, KEY_CHARS), content.slice(-KEY_CHARS), language].join("\0");
   const theme = useSyncExternalStore(subscribeCodeTheme, previewSyntaxTheme);
-  const [result, setResult] = useState<{ readonly key: string; readonly content: string; readonly html: string }>();
-  const highlighter = syntax?.highlighter;
+  const [html, setHtml] = useState<string>();
+  const highlighter = isSmall ? syntax?.highlighter : undefined;
   useEffect(() => {
-    setResult(undefined);
-    if (!highlighter) return undefined;
+    if (!highlighter) {
+      setHtml(undefined);
+      return undefined;
+    }
     let timer: ReturnType<typeof setTimeout>;
     const frame = requestAnimationFrame(() => {
       timer = setTimeout(() => {
         try {
-          const html = highlighter.codeToHtml(content, {
-            ...COLOURING_LIMITS,
-            lang: language,
-            theme,
-            transformers: [PAGE_BACKGROUND],
-          });
-          setResult({ key, content, html });
+          const options = { ...COLOURING_LIMITS, lang: language, theme, transformers: [PAGE_BACKGROUND] };
+          setHtml(highlighter.codeToHtml(content, options));
         } catch {
-          // The plain text stays.
+          setHtml(undefined); // the plain text stays
         }
       });
     });
@@ -113,8 +115,8 @@ function useHighlightedCode(name: string, content: string): string | undefined {
       cancelAnimationFrame(frame);
       clearTimeout(timer);
     };
-  }, [highlighter, content, key, language, theme]);
-  return result?.key === key && result.content === content ? result.html : undefined;
+  }, [highlighter, content, language, theme]);
+  return highlighter && html;
 }
 
 interface Target {

@@ -51,6 +51,35 @@ test("a source file shows the wanted line, before and after it gets its colours"
   await expect.poll(target).toBeUndefined();
 });
 
+test("a source file that is shown again stands where the reader left it, also after a link to a line", async () => {
+  const content = Array.from({ length: 300 }, (_, index) => `const line${index + 1} = 1;`).join("\n");
+  const view = () => find(".code-preview");
+  const isColoured = () => expect.poll(() => find("[data-preview-renderer]")).not.toBeNull();
+  const open = async (revealKey: string) => {
+    show(null);
+    await expect.poll(view).toBeNull();
+    show(<CodePreview name="a.ts" path="/p/a.ts" content={content} line={200} revealKey={revealKey} />);
+    await isColoured();
+    return view()?.scrollTop ?? 0;
+  };
+  const line200 = await open("first");
+  expect(line200).toBeGreaterThan(1000);
+  view()?.scrollTo(0, 300);
+  await new Promise(requestAnimationFrame);
+  expect(await open("first")).toBe(300);
+  expect(await open("second")).toBe(line200);
+  // An edit changes the colours at once, without a moment in black.
+  let wasPlain = false;
+  const changes = new MutationObserver(() => {
+    wasPlain ||= find("[data-preview-renderer]") === null;
+  });
+  changes.observe(place, { childList: true, subtree: true });
+  show(<CodePreview name="a.ts" path="/p/a.ts" content={`let added = 1;\n${content}`} line={200} revealKey="second" />);
+  await expect.poll(() => view()?.textContent).toContain("added");
+  changes.disconnect();
+  expect(wasPlain).toBe(false);
+});
+
 test("a long text keeps its blank lines, also a wanted one, and the line after that stands below it", async () => {
   const content = Array.from({ length: 5_000 }, (_, index) => (index % 400 === 399 ? "" : `${index}`)).join("\n");
   show(<CodePreview name="a.txt" content={content} line={400} />);

@@ -109,7 +109,7 @@ export interface FileStatusRefreshOptions {
   readonly now?: () => number;
 }
 
-/** The user may have made a repository of the folder since it was opened. */
+/** The user may have made a repository of the folder since it was opened, or checked out another branch. */
 async function findRepository({ api, store }: GitRuntime, directory: string, instance: EngineInstance): Promise<void> {
   const project = await api.getProject(directory);
   if (project.vcs !== "git") return;
@@ -127,8 +127,8 @@ export async function refreshWorkspaceFileStatus(
 ): Promise<boolean> {
   const { store } = runtime;
   const instance = store.get().instances[directory];
-  // Without an answer it stays a folder without git.
-  if (instance && !passive && !isUnderGit(instance)) await findRepository(runtime, directory, instance).catch(() => {});
+  // Without an answer it stays as it was.
+  if (instance && !passive) await findRepository(runtime, directory, instance).catch(() => {});
   if (!isUnderGit(instance)) return false;
   const fingerprint = workspaceVcsFingerprint(runtime, directory);
   const scope = normalizeWorkspacePathKey(gitStatusDirectory(store.get(), directory));

@@ -73,7 +73,7 @@ function createView(
   isShortcut: (event: KeyboardEvent) => boolean,
 ): View {
   // An element that was moved within its page is set up again, but can have only one shadow root.
-  const root = roots.get(element) ?? element.attachShadow({ mode: "closed" });
+  const root = roots.get(element) ?? element.attachShadow({ mode: "closed", delegatesFocus: true });
   roots.set(element, root);
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(STYLE);
