@@ -164,7 +164,7 @@ async function openSearch() {
   const { runtime } = await open();
   const answers: ((files: string[] | Promise<never>) => void)[] = [];
   vi.spyOn(runtime.api, "findFiles").mockImplementation(async (_directory, query) =>
-    query === "" ? ["README.md"] : new Promise((answer) => answers.push(answer)),
+    query === "" ? ["README.md", "docs/guide.md"] : new Promise((answer) => answers.push(answer)),
   );
   await userEvent.keyboard("Look at @");
   await expect.poll(() => find("composer-menu")?.textContent).toContain("README.md");
@@ -183,6 +183,12 @@ test.each([
   for (const answer of answers) answer(keys.startsWith("bob") ? [] : ["src/gauge.ts"]);
   await expect.poll(text).toBe(left);
   await expect.poll(queued).toEqual(sent);
+});
+
+test("Enter takes the file that the arrows have marked, also in an older list", async () => {
+  await openSearch();
+  await userEvent.keyboard("d{ArrowDown}{Enter}");
+  await expect.poll(text).toBe("Look at @docs/guide.md ");
 });
 
 test("a word stuck to Chinese may be no file: Enter sends it, Tab takes the file", async () => {
@@ -394,7 +400,7 @@ test("a file that was chosen goes along, though its name was taken out and put b
   for (const { request } of sendQueue.getSnapshot()) {
     expect(request.parts).toMatchObject([{ type: "text" }, { filename: "src/gauge.ts" }]);
   }
-  // A prompt that was taken back has it attached.
+  // It may be attached as well.
   const [path, url] = ["/work/src/gauge.ts", "file:///work/src/gauge.ts"];
   fillComposerDraft(DIRECTORY, SESSION, "@src/gauge.ts", [
     { id: "1", name: "gauge.ts", mime: "text/plain", path, url },
@@ -672,6 +678,19 @@ test("after a failed choice the level is read by itself, and the engine gets non
   expect(written).toEqual([{ active: false }, { active: true }]);
 });
 
+test("after a choice that fails when the user has left, the conversation's level is left alone", async () => {
+  const { engine, show } = await open({}, [{ post: "/session/*/auto-mode", status: 503, reply: {}, delayMs: 100 }]);
+  const requests = () => engine.requests.filter(({ path }) => path.includes(`${SESSION}/auto-mode`)).length;
+  find("composer-run-mode-trigger")?.click();
+  await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
+  const before = requests();
+  document.querySelector<HTMLElement>("[data-wire-run-mode='plan']")?.click();
+  await expect.poll(requests).toBe(before + 1);
+  show({ sessionID: "ses_other" });
+  await expect.poll(() => readComposerPrefs(SESSION).workflowPermission).toBe("manual");
+  expect(requests()).toBe(before + 1);
+});
+
 test("the run-mode menu leads to an explanation of its levels", async () => {
   await open();
   find("composer-run-mode-trigger")?.click();
@@ -724,6 +743,15 @@ test("commands go where they belong, and never as a prompt", async () => {
   await userEvent.keyboard("/logout{Enter}");
   await expect.poll(() => find("send-error")?.textContent).toContain("account menu");
   expect(queued()).toEqual([]);
+});
+
+test("a skill that was made since the start is offered", async () => {
+  await open({}, [
+    { get: "/skill", reply: [], times: 1 },
+    { get: "/skill", reply: [{ name: "greet" }] },
+  ]);
+  await userEvent.keyboard("/gre");
+  await expect.poll(() => find("composer-menu")?.textContent).toContain("greet");
 });
 
 test("a goal is set before its first prompt is queued; without it nothing is", async () => {

@@ -20,6 +20,7 @@ import type { ComposerNotice } from "./composerModel";
 import type { CloudRequest, ComposerProps } from "./composerProps";
 import {
   carryOver,
+  chosenFilesOf,
   getDraftAttachments,
   readStoredAttachments,
   setDraftAttachments,
@@ -172,8 +173,6 @@ export interface ComposerCoreParts {
 }
 
 let newConversations = 0;
-/** By project */
-const chosenFiles = new Map<string, Set<string>>();
 
 export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   const { runtime, directory, sessionID, timers = systemTimers } = parts;
@@ -214,8 +213,6 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   const owner = directorySessionKey(directory, sessionID);
   if (sessionID === "") newConversations += 1;
   const update = (change: Partial<ComposerState>) => state.update((current) => ({ ...current, ...change }));
-  const ownFiles = chosenFiles.get(directory) ?? new Set();
-  chosenFiles.set(directory, ownFiles);
 
   const countIntakes = () => {
     const pendingIntake = [...intakes.values()].filter((isQuiet) => !isQuiet).length;
@@ -245,7 +242,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     owner,
     outboxKey: sessionID === "" ? `${owner}\0${newConversations}` : owner,
     timers,
-    chosenFiles: ownFiles,
+    chosenFiles: chosenFilesOf(directory),
     history: createComposerHistory(directory, timers),
     historyNavigation: IDLE_HISTORY_NAVIGATION,
     endRecall() {

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect } from "react";
 import { useLatest } from "../ui/hooks";
 import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey } from "../ui/layers";
-import { isApplePlatform } from "../ui/shortcuts";
+import { isApplePlatform, keyCharacter } from "../ui/shortcuts";
 import { endTyping, noteTyping, typedInto } from "../ui/typing";
 import { findWriter } from "../ui/writers";
 import {
@@ -14,6 +14,7 @@ import {
   isNowhere,
   leaveCard,
   takeCharacter,
+  takePaste,
   watchFocus,
 } from "./focus";
 
@@ -111,16 +112,16 @@ function showKeys(): void {
 
 let looking: ReturnType<typeof setInterval> | undefined;
 
-/** Called when cards have moved. Time, scrolling and dialogs change the signs too: an interval looks for that. */
-export function renewCards(moved: Iterable<Card> = cards): void {
-  for (const card of moved) card.changedAt = performance.now();
+/**
+ * Called when a card comes or goes: that moves the others, but not the question above the composer. Time, scrolling and
+ * dialogs change the signs too: an interval looks for that.
+ */
+function renewCards(): void {
+  for (const card of cards) if (!card.frame.closest(".question-dock")) card.changedAt = performance.now();
   clearInterval(looking);
   if (cards.size > 0) looking = setInterval(showKeys, LOOK_MS);
   showKeys();
 }
-
-/** A card that comes or goes moves the others, but not the question above the composer. */
-const renewOthers = () => renewCards([...cards].filter(({ frame }) => !frame.closest(".question-dock")));
 
 function cardKeyOf({ key, shiftKey }: KeyboardEvent): CardKey | undefined {
   if (key === "Enter") return shiftKey ? "shift+enter" : "enter";
@@ -141,7 +142,11 @@ function onKeyDown(event: KeyboardEvent): void {
     if (isPress) swallow(event);
     return;
   }
-  if (event.defaultPrevented || isComposingKey(event) || event.ctrlKey || event.metaKey) return;
+  if (event.defaultPrevented || isComposingKey(event)) return;
+  if (event.ctrlKey || event.metaKey) {
+    if (keyCharacter(event).toLowerCase() === "v" && !isField(target)) takePaste();
+    return;
+  }
   // On a Mac the Alt key writes characters, such as "@".
   if (event.altKey && !isApplePlatform()) return;
   const name = event.altKey ? undefined : cardKeyOf(event);
@@ -219,15 +224,15 @@ export function useCardKeys(ref: RefObject<HTMLElement | null>, options: CardOpt
     const card = { frame, options: latest, changedAt: performance.now() };
     watchKeys();
     cards.add(card);
-    renewOthers();
+    renewCards();
     // What stands above the composer moves the cards when it comes or goes.
-    const moves = new ResizeObserver(renewOthers);
+    const moves = new ResizeObserver(renewCards);
     const view = frame.closest(CONVERSATION);
     if (view) moves.observe(view);
     return () => {
       moves.disconnect();
       cards.delete(card);
-      renewOthers();
+      renewCards();
       leaveCard(frame, latest.current.kind === "permission");
     };
   }, [ref, latest]);

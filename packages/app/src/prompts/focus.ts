@@ -14,12 +14,12 @@ const CONTROL =
 /** Of a card: where its question is answered, or a note written. */
 const OWN_FIELD = ":is(input,textarea):read-write:not(.question-block:not([data-current]) *)";
 /** Of a question without choices. It gets the focus itself: an input method can begin a word only in a field. */
-const ONLY_FIELD = "input[type='password'],[data-current]:not(:has(.choices)) input";
+const ONLY_FIELD = "input[type='password'],[data-current]:not(:has(.choices)) :is(input,textarea)";
 /** Dialogs and the conversation's find bar: while one is open, no card takes keys. */
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
 /** What is typed while one opens is meant for it, not for what lies below. */
 const MODAL = "[aria-modal='true']";
-/** How long Enter doesn't send a begun prompt that a question had covered: it may be meant for the answer just clicked. */
+/** How long Enter doesn't send a begun prompt after a question: it may be meant for the answer just clicked. */
 const BEGUN_SETTLE_MS = 1_000;
 
 /**
@@ -40,19 +40,17 @@ export const isFocusLost = (): boolean => holder === "lost" || (holder instanceo
 
 const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
 export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
+export const isTypedInComposer = (): boolean => typedInto()?.matches(COMPOSER) === true;
 
 /** Focuses the composer, or the question that covers it, unless something else has the focus. */
-export function focusComposer(isUncovered = false): void {
+export function focusComposer(isAnswered = false): void {
   const composer = findComposer();
   if (!composer || !(isFocusFree() || document.activeElement?.closest("[inert]"))) return;
   const written = typedInto();
   // The field that the user is typing into has gone: the rest of a password must not land in the composer.
   if (written && !written.isConnected) return;
   const panel = findDockPanel();
-  if (!composer.closest("[inert]"))
-    moveFocus(composer, isUncovered && hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
-  // The user may write on without looking up, and the next key would answer the question.
-  else if (hasWords(composer)) holder = "lost";
+  if (!composer.closest("[inert]")) moveFocus(composer, isAnswered && hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
   else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();
 }
 
@@ -97,15 +95,13 @@ export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefine
     event.stopPropagation();
     return;
   }
-  if (isOfWindow && (card || isInWords || isComposerCovered())) event.preventDefault();
+  if (isOfWindow && (card || isInWords)) event.preventDefault();
   if (!isOfWindow || card || isInWords) noteTyping(document.body);
   holder = "lost";
 }
 
-function isComposerCovered(): boolean {
-  const composer = findComposer();
-  return hasWords(composer) && composer?.closest("[inert]") !== null;
-}
+/** What is pasted while nothing takes letters belongs into the composer, too: a screenshot, mostly. */
+export const takePaste = (): boolean => beginWord(findComposer(), undefined);
 
 /** Focuses the field while the key goes down, so that the browser writes the letter there. */
 function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {

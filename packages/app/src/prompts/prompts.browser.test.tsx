@@ -1,17 +1,20 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
 import type { EngineAnswer } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
 import { NotificationCenter } from "../session/notices/NotificationCenter";
+import { sendQueue, useSessionQueue } from "../state/sendQueue";
 import { Dialog } from "../ui/Dialog";
 import { keepFocus, SETTLE_MS } from "../ui/keptFocus";
+import { typedInto } from "../ui/typing";
 import { PendingPromptList } from "./question-card/PendingPromptList";
 import { QuestionDock } from "./question-dock/QuestionDock";
+import { QueuedMessageTray } from "./queued/QueuedMessageTray";
 
 const REPLY = "/permission/*/reply";
 
@@ -43,6 +46,10 @@ const cards = () => all("[data-permission-id]").map((card) => card.dataset["perm
 const composer = () => all("[data-testid='composer-input']")[0];
 const button = (name: string) => page.getByRole("button", { name });
 
+const Waiting = () => (
+  <QueuedMessageTray directory={DIRECTORY} sessionID={SESSION} items={useSessionQueue(DIRECTORY, SESSION)} />
+);
+
 /** The conversation's requests above a field to write in and a button that means something else. */
 async function open(answers: readonly EngineAnswer[]) {
   // Cards take no keys right after the window has got the focus. Here it gets it early enough.
@@ -69,6 +76,7 @@ async function open(answers: readonly EngineAnswer[]) {
             <div contentEditable data-testid="composer-input" />
           </QuestionDock>
           <button type="button">Elsewhere</button>
+          <Waiting />
         </>,
       ),
     );
@@ -289,7 +297,7 @@ test("a question takes the composer's place and closes when it is answered elsew
   const { send, sent } = await open([{ get: "/question", reply: [question("que_1")] }]);
   const dock = () => document.querySelector("[data-testid='question-dock']");
   await expect.poll(() => dock()?.textContent).toContain("Which colour?");
-  expect(composer()?.checkVisibility({ visibilityProperty: true })).toBe(false);
+  await expect.poll(() => composer()?.checkVisibility({ visibilityProperty: true })).toBe(false);
 
   send("question.replied", { sessionID: SESSION, requestID: "que_1" });
   await expect.poll(dock).toBeNull();
@@ -356,39 +364,52 @@ test("a digit answers a question, and the Enter that many press after it allows 
   expect([keyOwner(), sent("/permission")]).toEqual([[], []]);
 });
 
-test("a key that is meant for begun text answers neither the question that covers it nor another card", async () => {
+test("a question leaves a begun prompt in sight, and what one writes on goes there, not to a card", async () => {
   const { send, sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
   await expect.poll(keyOwner).toEqual(["per_1"]);
   await userEvent.click(composer() ?? document.body);
   await userEvent.keyboard("1. Red");
   send("question.asked", question("que_1"));
-  await expect.poll(() => composer()?.closest("[inert]")).toBeTruthy();
+  await expect.poll(panel).not.toBeNull();
+  await expect.poll(typedInto).toBeUndefined();
+  await userEvent.keyboard("; 2. Blue");
+  expect(composer()?.textContent).toBe("1. Red; 2. Blue");
+  // The prompt is sent, and the next one follows.
+  await userEvent.keyboard("{Enter}");
+  composer()?.replaceChildren();
   await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
-  // The window has shortcuts on single digits.
-  const forWindow = vi.fn(({ key, defaultPrevented }: KeyboardEvent) => defaultPrevented || key);
-  window.addEventListener("keydown", forWindow);
-  onTestFinished(() => window.removeEventListener("keydown", forWindow));
-  await userEvent.keyboard("{Enter}2{Enter}30");
+  await userEvent.keyboard("2{Enter}");
   expect([keyOwner(), sent("/permission"), sent("/question")]).toEqual([[], [], []]);
-  expect(forWindow).not.toHaveReturnedWith(expect.stringMatching(/\d/));
-  send("question.replied", { sessionID: SESSION, requestID: "que_1" });
-  await focusOn(composer());
-  expect(composer()?.textContent).toBe("1. Red");
 });
 
-test("Enter right after an answer doesn't send the begun prompt that comes back, until the user writes on", async () => {
-  const { send } = await open([]);
+test("who begins a prompt before the question can have been read writes it in the composer", async () => {
+  const { send, sent } = await open([]);
+  composer()?.focus();
+  send("question.asked", question("que_1"));
+  await expect.poll(() => document.querySelector(".question-panel")).not.toBeNull();
+  await cdp().send("Input.imeSetComposition", { text: "wo", selectionStart: 2, selectionEnd: 2 });
+  await cdp().send("Input.insertText", { text: "我" });
+  await userEvent.keyboard("2 tests");
+  await expect.poll(panel).not.toBeNull();
+  expect([composer()?.textContent, sent("/question")]).toEqual(["我2 tests", []]);
+});
+
+test("keys after a click on a choice are for the question, and Enter right after it doesn't send the begun prompt", async () => {
+  const { send, sent } = await open([{ post: "/question/*/reply", reply: true }]);
   await userEvent.click(composer() ?? document.body);
   await userEvent.keyboard("Half a");
-  send("question.asked", question("que_1"));
-  await expect.poll(() => composer()?.closest("[inert]")).toBeTruthy();
+  send("question.asked", question("que_1", { questions: [{ ...COLOUR, multiple: true }] }));
+  await expect.poll(panel).not.toBeNull();
+  const onKey = vi.fn();
+  composer()?.addEventListener("keydown", onKey);
+  await button("Red").click();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => sent("/question")).toHaveLength(1);
   const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now());
   onTestFinished(() => void vi.restoreAllMocks());
   send("question.replied", { sessionID: SESSION, requestID: "que_1" });
   await focusOn(composer());
   clock.mockReturnValue(performance.now() + 900);
-  const onKey = vi.fn();
-  composer()?.addEventListener("keydown", onKey);
   await userEvent.keyboard("{Enter}");
   expect(onKey).not.toHaveBeenCalled();
   await userEvent.keyboard(".{Enter}");
@@ -437,6 +458,10 @@ test.each([
     });
     if (View) root.render(<View />);
     await page.getByText(name, { exact: true }).last().click();
+    // Only the key: what the clipboard holds, other tests may have put there.
+    const paste = new KeyboardEvent("keydown", { key: "v", code: "KeyV", ctrlKey: true, bubbles: true });
+    (document.activeElement ?? document.body).dispatchEvent(paste);
+    expect(document.activeElement === composer()).toBe(text !== "");
     await userEvent.keyboard("why not");
     expect(composer()?.textContent).toBe(text);
   },
@@ -462,10 +487,7 @@ test("a number that is begun while a question takes the composer's place answers
   vi.spyOn(performance, "now").mockImplementation(() => now);
   onTestFinished(() => void vi.restoreAllMocks());
   composer()?.focus();
-  await userEvent.keyboard("a");
   send("question.asked", question("que_1"));
-  await userEvent.keyboard("{Backspace}");
-  now += 1_000;
   await expect.poll(() => document.activeElement?.matches(".question-panel")).toBe(true);
   await userEvent.keyboard("2");
   now += SETTLE_MS;
@@ -571,6 +593,16 @@ test("a question stays until it is answered, though the agent asks another one",
   await expect.element(field).toHaveValue("Green");
 });
 
+test("an answer keeps its lines", async () => {
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1", { questions: [{ ...COLOUR, options: [] }] })] },
+    { post: "/question/*/reply", reply: true },
+  ]);
+  await expect.poll(panel).not.toBeNull();
+  await userEvent.keyboard("Red{Shift>}{Enter}{/Shift}or blue{Enter}");
+  await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Red\nor blue"]] }]);
+});
+
 test("a double click answers one question, not the next one too", async () => {
   const size = { header: "Size", question: "Which size?", options: [{ label: "Small" }, { label: "Large" }] };
   const { sent } = await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, size] })] }]);
@@ -578,6 +610,30 @@ test("a double click answers one question, not the next one too", async () => {
   await expect.element(page.getByText("Which size?")).toBeVisible();
   expect(all(".choice[aria-pressed='true']")).toEqual([]);
   expect(sent("/question")).toEqual([]);
+});
+
+test("a confirmed password is asked for again after a stop that failed", async () => {
+  const login = { header: "Login", question: "Which password?", options: [], secret: true };
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1", { questions: [login, COLOUR] })] },
+    { post: "/session/*/abort", status: 503, reply: {} },
+  ]);
+  await expect.poll(panel).not.toBeNull();
+  await userEvent.click(page.getByLabelText("Custom answer"));
+  await userEvent.keyboard("tide{Enter}");
+  await button("Stop").click();
+  await button("Blue").click();
+  await expect.element(page.getByText("Which password?")).toBeVisible();
+  expect(sent("/reply")).toEqual([]);
+});
+
+test("a double click removes one waiting prompt, not the next one too", async () => {
+  await open([]);
+  for (const text of ["one", "two", "three"])
+    sendQueue.enqueue({ directory: DIRECTORY, sessionID: SESSION, text, request: { parts: [] } });
+  onTestFinished(sendQueue.reset);
+  await page.getByRole("button", { name: "Remove" }).first().dblClick();
+  expect(sendQueue.getSnapshot().map(({ text }) => text)).toEqual(["two", "three"]);
 });
 
 test.each([

@@ -210,7 +210,7 @@ test("a list box moves its marked row while the focus stays in the field", async
   };
   expect(marked()).toBe("lyra-2");
   await press("{ArrowDown}{ArrowDown}");
-  expect(marked()).toBe("altair-3");
+  expect(marked()).toBe("vega-1");
   await press("mini");
   expect(marked()).toBe("lyra-2-mini");
   await press("{Escape}");
@@ -340,6 +340,17 @@ test("a field keeps the focus when its error comes, and a dialog with such a fie
   expect([focused(), get("name").getAttribute("value"), get("name").ariaInvalid]).toEqual(["name", "a/b", "true"]);
   await press("{Escape}");
   expect(focused()).toBe("rename");
+});
+
+test("undoing in a text area takes back more than a letter", async () => {
+  const draw = (text: string) => show(<textarea value={text} onChange={({ target }) => draw(target.value)} />);
+  await draw("");
+  const field = host.querySelector("textarea");
+  field?.focus();
+  await userEvent.keyboard("words");
+  expect(field?.value).toBe("words");
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(field?.value).toBe("");
 });
 
 test("a tooltip comes for the pointer, but not when the mouse has closed a dialog", async () => {
@@ -577,6 +588,7 @@ test("a press on something draggable gives the field its focus back, a click on 
       <div role="tab" tabIndex={0} draggable data-testid="tab">
         Tab
       </div>
+      <p data-testid="text">Ebb</p>
     </>,
   );
   const presses: [() => Promise<void>, string][] = [
@@ -592,6 +604,14 @@ test("a press on something draggable gives the field its focus back, a click on 
     await act();
     expect(focused()).toBe(owner);
   }
+  // Nobody begins a sentence with a blank: it is for what was clicked.
+  for (const place of ["text", "tab"]) {
+    await userEvent.click(get("words"));
+    await userEvent.click(get(place));
+    await press(" ");
+    expect(get("words")).toHaveProperty("value", "");
+  }
+  expect(focused()).toBe("tab");
   // The user has gone on by keys: the focus stays where they have led it.
   await press("{Shift>}{Tab}{Tab}{/Shift}{Enter}");
   expect(focused()).toBe("path");
@@ -629,6 +649,21 @@ test.each([
   expect(get("words")).toHaveProperty("value", result);
 });
 
+test("the middle button pastes nothing into a field elsewhere", async () => {
+  await show(
+    <>
+      <textarea data-testid="words" defaultValue="Half" />
+      <p data-testid="text" style={{ userSelect: "text" }}>
+        Ebb
+      </p>
+    </>,
+  );
+  await userEvent.dblClick(get("text"));
+  await userEvent.click(get("words"));
+  await userEvent.click(get("text"), { button: "middle" });
+  expect(get("words")).toHaveProperty("value", "Half");
+});
+
 test("after a click into a text the caret is back in the field, but keys that scroll go to the text", async () => {
   const keys: string[] = [];
   await show(
@@ -637,6 +672,7 @@ test("after a click into a text the caret is back in the field, but keys that sc
       <div tabIndex={-1} data-testid="text" style={{ userSelect: "text" }}>
         Ebb and flow
       </div>
+      <p style={{ userSelect: "text" }}>Slack</p>
     </>,
   );
   get("text").addEventListener("keydown", ({ key }) => keys.push(key));
@@ -655,7 +691,7 @@ test("after a click into a text the caret is back in the field, but keys that sc
   expect(keys).toEqual(["PageUp", "ArrowDown"]);
   await userEvent.click(get("text"));
   await press("{Control>}a{/Control}");
-  expect(String(getSelection())).toContain("Ebb and flow");
+  expect(String(getSelection()).trim()).toBe("Ebb and flow");
   await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
   expect(focused()).toBe("text");
 });

@@ -26,6 +26,7 @@ const PAGEABLE = "[role='region'],[role='region'] pre,iframe";
 const IN_SEARCH = ".search *";
 /** Its messages, what asks in it, and the composer with its buttons. */
 const CONVERSATION = "[data-testid='thread-view']";
+const COMPOSER = "[data-testid='composer-input']";
 
 let isMouse = false;
 /** The field that had the focus when the mouse was pressed. */
@@ -110,13 +111,16 @@ function onPress(event: MouseEvent): void {
   if (isDone && pressed?.closest(CONVERSATION)) {
     // A question may cover the composer, which can't take the focus then.
     left?.blur();
-    writer = document.querySelector<HTMLElement>("[data-testid='composer-input']") ?? undefined;
+    writer = document.querySelector<HTMLElement>(COMPOSER) ?? undefined;
     writer?.focus({ preventScroll: true });
   }
   const button = pressed?.closest(BUTTON);
   // A disabled button gets a `pointerdown`, but no `mousedown`.
   const isTold = event.type === (button?.matches(":disabled") ? "pointerdown" : "mousedown");
-  if (button && isTold && findWriter()) event.preventDefault();
+  const field = findWriter();
+  // After a click on an answer Enter is meant for the question: it must not send the begun prompt.
+  const isAnswer = field?.matches(COMPOSER) && button?.closest(".question-panel");
+  if (button && isTold && field && !isAnswer) event.preventDefault();
   // Shift and a click select from the last click on: its place was lost when the field got the focus back.
   if (clicked && event.shiftKey) getSelection()?.collapse(clicked.node, clicked.offset);
   clicked = undefined;
@@ -124,8 +128,12 @@ function onPress(event: MouseEvent): void {
 }
 
 /** The press has ended, as a click, a menu or a drag. */
-function onRelease({ type, button }: MouseEvent): void {
+function onRelease(event: MouseEvent): void {
+  const { type, button, target } = event;
   const { activeElement: focus } = document;
+  // On Linux the middle button pastes into the field with the focus, wherever the mouse is.
+  const isPaste = type === "mouseup" && button === 1;
+  if (isPaste && !(target instanceof Element && target.closest(":read-write,.xterm"))) event.preventDefault();
   const selection = getSelection();
   const field = findWriter();
   if (!(focus instanceof HTMLElement) || (type === "mouseup" && focus.matches(`${ARROW_ITEMS},${PAGEABLE}`))) return;
@@ -174,10 +182,12 @@ function onKey(event: KeyboardEvent): void {
   const { activeElement: focus } = document;
   if (/^(Shift|Control|Alt|Meta)$/.test(key)) return;
   isMouse = false;
-  if (!isForClicked(event)) clicked = undefined;
+  // Nobody begins with a blank: it ticks or scrolls what was clicked.
+  const isOwnBlank = key === " " && !hasWords(findWriter());
+  if (!isOwnBlank && !isForClicked(event)) clicked = undefined;
   else if (clicked && focus === writer) handOver(event, clicked.element);
   // What is typed into a search field stays there, and the space bar scrolls what was clicked.
-  if (isText(event) && !focus?.matches(key === " " ? `${IN_SEARCH},${PAGEABLE}` : IN_SEARCH)) {
+  if (isText(event) && !isOwnBlank && !focus?.matches(key === " " ? `${IN_SEARCH},${PAGEABLE}` : IN_SEARCH)) {
     const field = findWriter();
     if (field && field !== focus) {
       field.focus({ preventScroll: true });
@@ -190,8 +200,21 @@ function onKey(event: KeyboardEvent): void {
   if (key === "Tab" || (key.startsWith("Arrow") && focus?.matches(ARROW_ITEMS))) writer = undefined;
 }
 
+/** "Select all" means the text that was clicked. The browser would take all others along, and the draft. */
+function onSelectStart(event: Event): void {
+  const region = document.activeElement?.closest("[tabindex]");
+  if (event.target !== document.body || !region) return;
+  event.preventDefault();
+  getSelection()?.selectAllChildren(region);
+}
+
 function onInput(): void {
   entered = undefined;
+}
+
+/** React writes each letter into a text area's default value, too, and so makes it an undo step of its own. */
+function onFocus({ target }: FocusEvent): void {
+  if (target instanceof HTMLTextAreaElement) Object.defineProperty(target, "defaultValue", { writable: true });
 }
 
 export function watchWriters(signal: AbortSignal): void {
@@ -199,7 +222,9 @@ export function watchWriters(signal: AbortSignal): void {
   window.addEventListener("pointerdown", onPress, options);
   window.addEventListener("mousedown", onPress, options);
   for (const type of ["mouseup", "contextmenu", "dragend"] as const) window.addEventListener(type, onRelease, options);
+  window.addEventListener("selectstart", onSelectStart, options);
   window.addEventListener("input", onInput, options);
+  window.addEventListener("focusin", onFocus, options);
   window.addEventListener("keydown", onKey, options);
   window.addEventListener("keyup", onKeyUp, options);
 }

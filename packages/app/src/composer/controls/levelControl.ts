@@ -107,6 +107,8 @@ export function createLevelControl(core: ComposerCore): LevelControl {
   /** Choices under way, and the last one of them. */
   let choices = 0;
   let lastChoice: Promise<unknown> | undefined;
+  /** The view is gone: a choice that ends later leads to nothing. */
+  let hasEnded = false;
 
   const trustState = (): TrustState | undefined => {
     const instance = core.instance();
@@ -231,7 +233,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     },
 
     reconcile() {
-      if (choices > 0) return;
+      if (choices > 0 || hasEnded) return;
       const isReady = isSessionReady();
       const isBlocked = isSessionOwnershipBlocked(runtime, directory, sessionID);
       const desired = desiredLevel();
@@ -327,6 +329,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     clearError: () => update({ error: undefined }),
 
     mount() {
+      hasEnded = false;
       const stops = [
         runtime.store.subscribe(control.reconcile),
         core.subscribe(control.reconcile),
@@ -341,6 +344,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       ];
       control.reconcile();
       return () => {
+        hasEnded = true;
         begin();
         reconciledFor = undefined;
         for (const stop of stops) stop();

@@ -40,6 +40,16 @@ export function writeComposerDraft(
   );
 }
 
+/** By project */
+const chosenFiles = new Map<string, Set<string>>();
+
+/** The files that were chosen with "@" in this project: a text mentions only these. */
+export function chosenFilesOf(directory: string): Set<string> {
+  const files = chosenFiles.get(directory) ?? new Set();
+  chosenFiles.set(directory, files);
+  return files;
+}
+
 /** For a conversation that was deleted. */
 export function forgetComposerDrafts(directory: string, sessionID: string): void {
   draftFiles.settle([], windowDrafts.forget(composerDraftKey(directory, sessionID)));

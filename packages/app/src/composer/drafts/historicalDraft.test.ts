@@ -6,7 +6,7 @@ import { SESSION, stateOf, testInstance } from "../../../test/sessionRecords";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { type ComposerAttachment, createAttachmentPart, mentionFileParts } from "../../thread/models/attachments";
 import { EngineError } from "../../util/engineHttp";
-import { readComposerDraft, writeComposerDraft } from "./composerDraft";
+import { chosenFilesOf, readComposerDraft, writeComposerDraft } from "./composerDraft";
 import { withHistoricalDraftLock } from "./draftLock";
 import type { HistoricalDraft, HistoricalDraftStore } from "./draftStore";
 import {
@@ -180,7 +180,15 @@ describe("a message becomes a draft", () => {
     expect([text, attachments.map(({ size }) => size)]).toEqual(["look", [3, 2, 5]]);
   });
 
-  test("with the files that it mentions, and can be sent again", () => {
+  test("with the files that it mentions as mentions", () => {
+    const parts = [textPart("See @a.ts"), ...mentionFileParts("@a.ts", "/w", ["a.ts"])].map(
+      (part, index) => ({ ...textPart(""), ...part, id: `p${index}` }) as MessagePart,
+    );
+    expect(buildHistoricalDraft("/w", "s", "msg_u", parts).attachments).toEqual([]);
+    expect([...chosenFilesOf("/w")]).toEqual(["a.ts"]);
+  });
+
+  test("with files that its text doesn't name, and can be sent again", () => {
     const paths = ["docs/todo.md", "表.csv", "a.pdf", "a.docx", "page.html", "a.txt", "a.ts", "ebb.png", "Makefile"];
     const mentions = mentionFileParts(paths.map((path) => `@${path}`).join(" "), "/w", paths);
     const parts = mentions.map(

@@ -8,6 +8,7 @@ import {
   imageAttachmentsOfParts,
   limitLocalAttachments,
   listMessageAttachments,
+  mentionedPaths,
   mergeLocalAttachments,
   parseLocalAttachmentPart,
 } from "../../thread/models/attachments";
@@ -23,6 +24,7 @@ import {
   areComposerSnapshotsEmpty,
   type ComposerSnapshot,
   captureComposerSnapshot,
+  chosenFilesOf,
   fillComposerDraft,
 } from "./composerDraft";
 import { isHistoricalDraftBusy, withHistoricalDraftLock } from "./draftLock";
@@ -88,12 +90,28 @@ function dataUrlByteSize(url: string): number | undefined {
   return Math.floor((digits.length * 3) / 4) - padding;
 }
 
+/** Of a file that may be mentioned. Attached files are sent as texts, and attached pictures have their own type. */
+const fileName = (part: MessagePart) =>
+  part.type === "file" && !part.mime.startsWith("image/") ? part.filename : undefined;
+
+/** The files that a message mentions. */
+export function mentionsOfParts(parts: readonly MessagePart[]): string[] {
+  return mentionedPaths(
+    joinTextParts(parts),
+    parts.flatMap((part) => fileName(part) ?? []),
+  );
+}
+
 export function buildHistoricalDraft(
   directory: string,
   sessionID: string,
   messageID: string,
-  parts: readonly MessagePart[],
+  sent: readonly MessagePart[],
 ): HistoricalDraft {
+  // An attached file is read-only for the agent, so a mention has to stay one.
+  const mentions = mentionsOfParts(sent);
+  for (const path of mentions) chosenFilesOf(directory).add(path);
+  const parts = sent.filter((part) => !mentions.includes(fileName(part) ?? ""));
   const images = imageAttachmentsOfParts(parts).map(({ name = "image", ...image }): ComposerAttachment => {
     const size = dataUrlByteSize(image.url);
     return { ...image, name, ...(size !== undefined && { size, previewUrl: image.url }) };

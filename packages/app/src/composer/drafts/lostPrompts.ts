@@ -1,17 +1,14 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
-import { limitLocalAttachments, mentionedPaths, mergeLocalAttachments } from "../../thread/models/attachments";
+import { limitLocalAttachments, mergeLocalAttachments } from "../../thread/models/attachments";
 import { captureComposerSnapshot, joinDrafts } from "./composerDraft";
 import { buildHistoricalDraft } from "./historicalDraft";
 import { returnDraft } from "./returnedDraft";
 
-/** The text, files and mentions that a waiting prompt was made of. */
+/** The text and files that a waiting prompt was made of. */
 function readPrompt({ id, directory, sessionID, text, request }: SendQueueEntry) {
   const parts = request.parts.map((part, index) => ({ ...part, id: `${id}:${index}`, messageID: id, sessionID }));
-  const names = parts.flatMap((part) => (part.type === "file" && part.filename ? [part.filename] : []));
-  const filePaths = mentionedPaths(text, names);
-  const attached = parts.filter((part) => part.type !== "file" || !filePaths.includes(part.filename ?? ""));
-  return { text, filePaths, attachments: buildHistoricalDraft(directory, sessionID, id, attached).attachments };
+  return { text, attachments: buildHistoricalDraft(directory, sessionID, id, parts).attachments };
 }
 
 /**
@@ -38,7 +35,7 @@ export function returnLostPrompts(entries: readonly SendQueueEntry[]): void {
         prompts.flatMap(({ attachments }) => attachments),
       ),
     ),
-    filePaths: prompts.flatMap(({ filePaths }) => filePaths),
+    filePaths: [],
     error: makeMessageDescriptor("composer.conversationGone"),
   });
 }

@@ -158,3 +158,12 @@ test("where the storage is refused, a draft lives as long as its window", () => 
   drafts.write(PLACE, { text: "half a prompt", files: [] });
   expect(drafts.read(PLACE).text).toBe("half a prompt");
 });
+
+test("a draft that fits into no storage lives as long as its page", () => {
+  const stores = [testStorage(), testStorage()] as const;
+  const drafts = createWindowDrafts(...stores);
+  drafts.write(PLACE, { text: "half", files: [] });
+  for (const storage of stores) storage.refuseWrites();
+  drafts.write(PLACE, { text: "half a prompt", files: [] });
+  expect(drafts.open(PLACE).text).toBe("half a prompt");
+});

@@ -76,6 +76,8 @@ export function createWindowDrafts(
   // Held for as long as the window shows a page.
   void claims?.claim(name, RELOAD_MS);
   let field: { readonly place: string; readonly onWindowEnd: () => void; writtenAt: number } | undefined;
+  /** Too long for any storage, such as a pasted log of 10 MB: they live as long as the page. */
+  const unstored = new Map<string, Draft>();
 
   /** Drafts that no other window shows. This window's own count, too. */
   const findFree = (prefix: string) => {
@@ -104,16 +106,17 @@ export function createWindowDrafts(
   };
 
   const drafts: WindowDrafts = {
-    read: (place) => parseDraft(own.read(`${place}.${name}`) ?? shared.read(`${place}.${name}`)),
+    read: (place) => unstored.get(place) ?? parseDraft(own.read(`${place}.${name}`) ?? shared.read(`${place}.${name}`)),
     write(place, { text, files, time }) {
       const key = `${place}.${name}`;
       const before = drafts.read(place);
       const isSame = text === before.text && String(files) === String(before.files);
       const value = JSON.stringify({ text, files, time: time ?? (isSame ? before.time : Date.now()) });
       const isStored = isEmpty({ text, files }) ? shared.remove(key) : shared.write(key, value);
+      unstored.delete(place);
       // Without room there it lives as long as the window.
       if (isStored) own.remove(key);
-      else own.write(key, value);
+      else if (!own.write(key, value)) unstored.set(place, { text, files });
       if (field?.place === place) field.writtenAt = Date.now();
     },
     open(place) {

@@ -77,6 +77,17 @@ test("a key acts where the caret is, also before a busy page has heard that it h
   await expect.poll(text).toBe("bb");
 });
 
+test("what changes above the lines in sight comes into sight", async () => {
+  await show({ value: "line\n".repeat(40) });
+  editor.focus();
+  editor.setSelection(2, 2);
+  for (const key of ["{Backspace}", "{Shift>}{Enter}{/Shift}", "{Control>}z{/Control}"]) {
+    field()?.scrollTo(0, 500);
+    await userEvent.keyboard(key);
+    await expect.poll(() => field()?.scrollTop).toBeLessThan(50);
+  }
+});
+
 test("a link shows its name and keeps its source", async () => {
   await show();
   editor.focus();
@@ -120,6 +131,23 @@ test("copying gives the source, pasting takes plain text", async () => {
   expect(tokens()).toEqual(["b"]);
   expect(host.querySelector("b")).toBeNull();
 });
+
+test.each(["<input inputmode='url'>", "<div role='dialog' tabindex='-1'></div>"])(
+  "undoing in %s leaves the draft alone",
+  async (html) => {
+    await show();
+    editor.focus();
+    await userEvent.keyboard("draft");
+    await expect.poll(text).toBe("draft");
+    document.body.insertAdjacentHTML("beforeend", html);
+    const other = document.body.lastElementChild as HTMLElement;
+    other.focus();
+    await userEvent.keyboard("{Control>}z{/Control}");
+    expect(text()).toBe("draft");
+    expect(document.activeElement).toBe(other);
+    other.remove();
+  },
+);
 
 test("while an input method composes, nothing replaces the text and the key stays its own", async () => {
   const keys: boolean[] = [];

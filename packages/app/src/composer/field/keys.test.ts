@@ -10,13 +10,13 @@ const IDLE: ComposerKeyTarget = {
 };
 const COMPLETING = { isCompleting: true, canComplete: true };
 
-/** "apple Meta+Enter" */
+/** "apple Meta+Enter", "held ArrowUp" */
 function press(keys: string, target: Partial<ComposerKeyTarget> = {}, isComposing = false) {
   const apple = keys.startsWith("apple ");
-  const parts = keys.replace("apple ", "").split("+");
+  const parts = keys.replace(/^(apple|held) /, "").split("+");
   const has = (name: string) => parts.slice(0, -1).includes(name);
   const event = { shiftKey: has("Shift"), altKey: has("Alt"), ctrlKey: has("Control"), metaKey: has("Meta") };
-  const key = { key: parts.at(-1) ?? "", repeat: false, isComposing, apple, ...event };
+  const key = { key: parts.at(-1) ?? "", repeat: keys.startsWith("held "), isComposing, apple, ...event };
   return composerKeyAction(key, { ...IDLE, ...target });
 }
 
@@ -31,6 +31,8 @@ describe("a key in the text field", () => {
     ["apple Control+Alt+Enter", {}, "ignore"],
     ["Enter", COMPLETING, "insert-completion"],
     ["Tab", COMPLETING, "insert-completion"],
+    ["Tab", { isCompleting: true }, "ignore"],
+    ["Shift+Tab", { isCompleting: true }, undefined],
     ["ArrowUp", COMPLETING, "previous-completion"],
     ["Enter", { isCompleting: true }, "submit"],
     ["Escape", { ...COMPLETING, isBusy: true }, "close-completion"],
@@ -41,6 +43,8 @@ describe("a key in the text field", () => {
     ["Enter", { ...COMPLETING, isBareSpecSwitch: true }, "submit"],
     ["Shift+Enter", { ...COMPLETING, isBareSpecSwitch: true }, undefined],
     ["ArrowUp", {}, "recall-previous"],
+    ["held ArrowUp", {}, undefined],
+    ["held ArrowUp", { isRecalling: true }, "recall-previous"],
     ["a", { isRecalling: true }, "end-recall"],
     ["a", {}, undefined],
   ] as const)("%s with %o: %s", (keys, target, action) => {

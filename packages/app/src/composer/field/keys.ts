@@ -90,7 +90,10 @@ function firstAction(event: ComposerKey, target: ComposerKeyTarget): ComposerKey
   const completionOpen = target.isCompleting && target.canComplete && !isSpecEnter;
   const completion = completionOpen ? COMPLETION_KEYS.get(key) : undefined;
   if (completion) return completion;
-  if (key === "ArrowUp") return "recall-previous";
+  // Nothing fits. The focus stays: on "Send" the next blank would press it.
+  if (key === "Tab" && target.isCompleting && !shiftKey) return "ignore";
+  // A held key goes up to the first line, and no further.
+  if (key === "ArrowUp") return event.repeat && !target.isRecalling ? undefined : "recall-previous";
   if (key === "ArrowDown") return "recall-next";
   if (key !== "Enter") return target.isRecalling ? "end-recall" : undefined;
   const action = composerEnterAction({ ...event, completionOpen });

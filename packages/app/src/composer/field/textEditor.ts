@@ -16,8 +16,11 @@ import {
   KEY_DOWN_COMMAND,
   PASTE_COMMAND,
   PASTE_TAG,
+  REDO_COMMAND,
   SKIP_DOM_SELECTION_TAG,
+  UNDO_COMMAND,
 } from "lexical";
+import { findLetterTaker } from "../../ui/writers";
 import {
   $buildNodes,
   $hasRightTokens,
@@ -128,6 +131,18 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       if (hadSelection) $placeSelection(start, end, direction);
       else $setSelection(null);
     }, HISTORY_MERGE_TAG);
+  };
+
+  /** Lexical scrolls down to the caret, but never up. */
+  const scrollUpToCaret = () => {
+    const selection = document.getSelection();
+    if (!isFocused() || !selection?.rangeCount) return;
+    const caret = selection.getRangeAt(0).cloneRange();
+    // In an empty line the caret itself has no place.
+    if (caret.startOffset > 0) caret.setStart(caret.startContainer, caret.startOffset - 1);
+    else caret.selectNodeContents(caret.startContainer);
+    const [line] = caret.getClientRects();
+    if (line) element.scrollTop -= Math.max(0, element.getBoundingClientRect().top - line.top);
   };
 
   const whenComposed = (act: () => void) => {
@@ -257,6 +272,10 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   const stops = [
     registerPlainText(editor),
     registerHistory(editor, createEmptyHistoryState(), HISTORY_DELAY_MS),
+    // With nothing left to undo in another field or a dialog, the browser would go on here.
+    ...[UNDO_COMMAND, REDO_COMMAND].map((command) =>
+      editor.registerCommand(command, () => !isFocused() && Boolean(findLetterTaker()), COMMAND_PRIORITY_CRITICAL),
+    ),
     // Lexical leaves out the keys that the composer has handled.
     editor.registerCommand(KEY_DOWN_COMMAND, (event) => event.defaultPrevented, COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(COPY_COMMAND, (event) => copy(event, false), COMMAND_PRIORITY_CRITICAL),
@@ -294,6 +313,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
         tell(snapshot);
       }
       syncTokens();
+      scrollUpToCaret();
       onView();
     }),
   ];

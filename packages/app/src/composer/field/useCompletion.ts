@@ -75,11 +75,16 @@ export interface Completion {
 export function useCompletion(core: ComposerCore, state: ComposerState, mode: WorkspaceMode = "code"): Completion {
   const trigger = state.completion;
   const { files, isPending } = useFileMatches(core, trigger?.kind === "file" ? trigger.query : undefined);
-  const { directory, sessionID } = core;
-  // The lists are replaced as a whole; their lengths tell when.
+  const { directory, sessionID, runtime } = core;
+  const isCommand = trigger !== undefined && trigger.kind !== "file";
+  // The user, the agent or another window may have made some since.
+  useEffect(() => {
+    if (isCommand) runtime.actions.refreshCommands(directory);
+  }, [isCommand, runtime, directory]);
+  // The lists are replaced as a whole; their names tell when.
   const catalogue = useRuntimeSelector(({ instances }) => {
-    const instance = instances[directory];
-    return `${instance?.commands.length}:${instance?.skills.length}`;
+    const { commands = [], skills = [] } = instances[directory] ?? {};
+    return [...commands, ...skills].map(({ name }) => name).join();
   });
   const all = useRecords(
     catalogue,
@@ -150,7 +155,8 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     canTake: isPending || entries.length > 0,
     take(otherwise) {
       const entry = entries[Math.max(0, index)];
-      if (trigger && isPending) void takeFound(trigger, otherwise);
+      // A row below the first has been chosen by hand, even if the list still answers what was typed before.
+      if (trigger && isPending && index < 1) void takeFound(trigger, otherwise);
       else if (entry) insert(entry);
     },
   };

@@ -93,7 +93,8 @@ test("a prompt whose answer was lost is neither lost nor doubled", async () => {
 test("a prompt that never arrived can be sent again once that is certain", async () => {
   const { queue, send, openSession } = await openPage();
   const sessionID = await openSession();
-  await engine.rules([{ route: "POST /session/*/prompt_async", drop: "before", times: 1 }]);
+  const body = { message: "The disk is full" };
+  await engine.rules([{ route: "POST /session/*/prompt_async", status: 500, body, times: 1 }]);
   const { id } = send(sessionID, "try again");
   const head = () => queue.getSnapshot()[0];
   await expect.poll(() => head()?.deliveryUnknown).toBe(true);
@@ -102,7 +103,7 @@ test("a prompt that never arrived can be sent again once that is certain", async
   queue.remove(id);
   expect(head()).toMatchObject({ state: "failed", deliveryUnknown: true });
   await expect.poll(() => head()?.deliveryUnknown).toBeUndefined();
-  expect(head()?.state).toBe("failed");
+  expect(head()).toMatchObject({ state: "failed", error: "The disk is full" });
   queue.retry(id);
   await isEmpty(queue);
   expect(await promptsOf(sessionID)).toEqual(["try again"]);

@@ -13,6 +13,7 @@ import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { acknowledgeStopRequest } from "../../state/stopRequests";
 import { latestUserMessageID } from "../../thread/models/records";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { EngineError } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { isHistoricalDraftBusy } from "../drafts/draftLock";
@@ -68,6 +69,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   const unanswered = new Map<string, number>();
   /** Message ids whose preparing or posting hasn't ended. */
   const underWay = new Set<string>();
+  /** Why posts failed whose messages may have arrived all the same. */
+  const postFailures = new WeakMap<PromptRequest, EngineError>();
   /** By workspace: functions that end the watch over what keeps its prompts from being sent. */
   const obstacles = new Map<string, () => void>();
   let isDisposed = false;
@@ -127,7 +130,10 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     else if (!isMissing || isRefused || (!isIdle && !current.deliveryUnknown))
       unanswered.set(id, (unanswered.get(id) ?? 0) + 1);
     else if (current.recoveredAfterRestart) queue.markRecoveryChecked(id);
-    else queue.markFailed(id, errorSince(instance, sessionID, sentAt)?.message, messageID);
+    else {
+      const reason = errorSince(instance, sessionID, sentAt)?.message ?? postFailures.get(current.request);
+      queue.markFailed(id, reason, messageID);
+    }
   };
 
   /** Plans a question to the engine, unless one is under way. Later ones come less and less often. */
@@ -215,8 +221,10 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
       else if (isTooEarly(error)) {
         queue.putBack(entry.id, messageID);
         queue.arm(entry.id, timers.now());
-      } else if (isDeliveryUnknown(error)) queue.markDeliveryUnknown(entry.id, messageID);
-      else queue.markFailed(entry.id, error, messageID);
+      } else if (isDeliveryUnknown(error)) {
+        if (error instanceof EngineError) postFailures.set(entry.request, error);
+        queue.markDeliveryUnknown(entry.id, messageID);
+      } else queue.markFailed(entry.id, error, messageID);
     } finally {
       underWay.delete(messageID);
       schedule();

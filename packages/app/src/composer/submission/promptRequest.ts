@@ -25,7 +25,7 @@ export function buildPromptRequest(
   const attachmentParts = attachments.map(
     (attachment) => createAttachmentPart(attachment) ?? refuse(makeMessageDescriptor("composer.attachmentPickFailed")),
   );
-  // A prompt that was taken back holds the files that it mentions as attachments, too.
+  // A file that is attached and mentioned goes along once.
   const attachedUrls = attachments.map(({ url }) => url);
   const marks: PromptPart[] = goalDraft
     ? [createGoalInitialPart(text)]

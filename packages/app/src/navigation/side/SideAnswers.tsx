@@ -1,4 +1,5 @@
 import { RotateCcw } from "lucide-react";
+import { useLayoutEffect, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import { Markdown } from "../../markdown/Markdown";
 import { Button } from "../../ui/Button";
@@ -16,8 +17,19 @@ export interface SideAnswersProps {
 /** What was asked so far, and what is being answered. */
 export function SideAnswers({ questions, directory, visible, onAskAgain }: SideAnswersProps) {
   const { entries, work, pending } = questions;
+  const list = useRef<HTMLDivElement>(null);
+  const shown = useRef<{ latest?: string | undefined; scrollTop: number }>({ scrollTop: 0 });
+  const latest = pending ?? entries.at(-1)?.id;
+  // A question comes into view, and so does its answer, unless the user has scrolled meanwhile.
+  useLayoutEffect(() => {
+    const element = list.current;
+    if (!visible || !element || latest === shown.current.latest) return;
+    const isUnmoved = element.scrollTop === shown.current.scrollTop;
+    if (pending !== undefined || isUnmoved) element.lastElementChild?.scrollIntoView({ block: "start" });
+    shown.current = { latest, scrollTop: element.scrollTop };
+  }, [visible, latest, pending]);
   return (
-    <div className="btw-history">
+    <div ref={list} className="btw-history">
       {entries.length === 0 && pending === undefined && work !== "loading" && (
         <p className="muted">{translate("btw.empty")}</p>
       )}

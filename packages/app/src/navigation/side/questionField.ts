@@ -23,11 +23,13 @@ export function useQuestionField(questions: SideQuestions, command: SideCommand,
     if (question.length > MAX_QUESTION_CHARS) {
       setText(question.slice(0, MAX_QUESTION_CHARS));
       setRefusal("btw.questionTooLong");
-    } else if (trimmed !== "" && work !== "asking") {
-      setText(isReady ? "" : trimmed);
+    } else if (trimmed !== "") {
+      const canAsk = isReady && work !== "asking";
+      // A command leaves alone what is being typed here.
+      if (canAsk) setText((typed) => (typed === question ? "" : typed));
       setRefusal(isReady ? undefined : "workspace.taskNotReady");
-      // What couldn't be asked isn't lost, unless something else was typed meanwhile.
-      if (isReady && !(await ask(trimmed))) setText((typed) => typed || trimmed);
+      // What can't be asked isn't lost, unless something else was typed meanwhile.
+      if (!canAsk || !(await ask(trimmed))) setText((typed) => typed || trimmed);
     }
   };
   const obey = useLatest(({ question }: SideCommand) => {

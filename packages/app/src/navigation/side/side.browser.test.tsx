@@ -1,4 +1,5 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
+import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -6,7 +7,10 @@ import "../../ui/tokens.css";
 import "../../ui/base.css";
 import { translate } from "../../i18n/translate";
 import { keepFocus } from "../../ui/keptFocus";
+import "./BtwWindow.css";
 import { EngineUnavailableDialog } from "./EngineUnavailableDialog";
+import { useQuestionField } from "./questionField";
+import { SideAnswers } from "./SideAnswers";
 import { SideTools } from "./SideTools";
 import type { SideQuestions } from "./sideQuestions";
 import { WorkspacePathDialog } from "./WorkspacePathDialog";
@@ -19,6 +23,12 @@ function mount() {
     host.remove();
   });
   return root;
+}
+
+function AskedByCommand({ question }: { readonly question: string }) {
+  const [command] = useState({ id: 1, question });
+  const { text } = useQuestionField({ work: "asking" } as unknown as SideQuestions, command, true);
+  return <p>{text}</p>;
 }
 
 test("whatever an engine that has stopped does next, Enter does what helps", async () => {
@@ -59,6 +69,41 @@ test("typing on in the field doesn't confirm that all questions are cleared", as
   await userEvent.keyboard(" a question");
   await expect.element(field).toHaveValue("Half a question");
   expect(clear).not.toHaveBeenCalled();
+});
+
+test("a side question comes into view below earlier ones, and so does the beginning of its answer", async () => {
+  const root = mount();
+  const entry = (id: string) => ({ id, question: `Question ${id}`, answer: "A line of the answer.\n\n".repeat(20) });
+  const show = (ids: string[], pending?: string) => {
+    const questions = { entries: ids.map(entry), pending } as unknown as SideQuestions;
+    root.render(
+      <div style={{ display: "flex", flexDirection: "column", height: 200 }}>
+        <SideAnswers questions={questions} directory="/" visible onAskAgain={() => {}} />
+      </div>,
+    );
+  };
+  const question = (id: string) => page.getByText(`Question ${id}`);
+  show(["1", "2"], "Question 3");
+  await expect.element(question("3")).toBeInViewport();
+  show(["1", "2", "3"]);
+  await expect.element(page.getByText("A line of the answer.").nth(41)).toBeInViewport();
+  document.querySelector(".btw-history")?.scrollTo(0, 0);
+  show(["1", "2", "3", "4"]);
+  await expect.element(question("4")).toBeInTheDocument();
+  await expect.element(question("1")).toBeInViewport();
+  // In another conversation the earlier ones may come together with the answer.
+  show([]);
+  await expect.element(question("1")).not.toBeInTheDocument();
+  show([], "Question 7");
+  await expect.element(question("7")).toBeInViewport();
+  show(["5", "6", "7"]);
+  await expect.element(question("5")).toBeInTheDocument();
+  await expect.element(question("7")).toBeInViewport();
+});
+
+test("a side question asked by command waits in the field while another one is being answered", async () => {
+  mount().render(<AskedByCommand question="And why?" />);
+  await expect.element(page.getByText("And why?")).toBeVisible();
 });
 
 test("a typed project folder may stand in quotes, as Windows copies paths, and must be a whole path", async () => {

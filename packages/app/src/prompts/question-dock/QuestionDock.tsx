@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
+import { hasComposerDraft } from "../../composer/drafts/composerDraft";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useBatchedRuntimeState, useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
@@ -12,11 +13,11 @@ import {
 import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
+import { SETTLE_MS } from "../../ui/keptFocus";
 import { StateMark } from "../../ui/StateMark";
-import { useQuiet } from "../../ui/typing";
 import { useSameWhileEqual } from "../../ui/useKeyed";
-import { renewCards, watchKeys } from "../cardKeys";
-import { findDockPanel, focusComposer, useTurnEnd } from "../focus";
+import { watchKeys } from "../cardKeys";
+import { findDockPanel, focusComposer, isTypedInComposer, useTurnEnd } from "../focus";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";
 import { type DeadlineCheckState, getQuestionActivityReporter, watchQuestionDeadline } from "./deadlines";
 import {
@@ -57,7 +58,9 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   const dock = useDock(directory, sessionID, listed);
   const { items, current } = dock;
   useTurnEnd(useRuntimeSelector((state) => isAtWork(state.instances[directory]?.statuses[sessionID])));
-  const coversComposer = useComposerCover(
+  const cover = useComposerCover(
+    directory,
+    sessionID,
     current !== undefined &&
       !hasAnswerDeadline(current.request) &&
       !questionResolutionState(current.request).responseWindowEnded,
@@ -84,7 +87,7 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
           )}
         </div>
       )}
-      <div className={coversComposer ? "question-covered-composer" : undefined} inert={coversComposer}>
+      <div className={cover && "question-covered-composer"} inert={cover === "seen"}>
         {children}
       </div>
     </>
@@ -92,19 +95,28 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
 }
 
 /**
- * A question covers the composer only once nobody types, and then stays. It gets the focus that the composer had,
- * unless the composer holds text: the next key, meant for that text, would answer the question.
+ * A question covers the composer and gets its focus. If a prompt has been begun there, both stay on show: the rest of its
+ * words, or the next prompt, would answer the question. So would the first word of someone who hasn't seen the question
+ * yet: while it is "new", the composer keeps the focus.
  */
-function useComposerCover(isWanted: boolean): boolean {
-  const covers = useQuiet(isWanted);
+function useComposerCover(directory: string, sessionID: string, isWanted: boolean): "new" | "seen" | undefined {
+  const [cover, setCover] = useState<"new" | "seen">();
   useEffect(watchKeys, []);
   useLayoutEffect(() => {
-    if (!covers) return;
-    renewCards();
-    focusComposer();
-    return () => queueMicrotask(() => focusComposer(true));
-  }, [covers]);
-  return covers;
+    if (!isWanted) return;
+    const isBegun = () => hasComposerDraft(directory, sessionID) || isTypedInComposer();
+    if (!isBegun()) setCover("new");
+    const timer = setTimeout(() => setCover((cover) => (cover && !isBegun() ? "seen" : undefined)), SETTLE_MS);
+    return () => {
+      clearTimeout(timer);
+      setCover(undefined);
+      queueMicrotask(() => focusComposer(true));
+    };
+  }, [directory, sessionID, isWanted]);
+  useLayoutEffect(() => {
+    if (cover === "seen") focusComposer();
+  }, [cover]);
+  return cover;
 }
 
 const CHECK_KEYS = {

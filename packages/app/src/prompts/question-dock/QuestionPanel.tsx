@@ -6,7 +6,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { hasAnswerDeadline, questionStatusText } from "../../thread/models/questions";
 import { Button } from "../../ui/Button";
 import { ChoiceRow } from "../../ui/Card";
-import { TextField } from "../../ui/Field";
+import { TextArea } from "../../ui/Field";
 import { useSecondClock } from "../../ui/hooks";
 import { StateMark } from "../../ui/StateMark";
 import { useCardKeys } from "../cardKeys";
@@ -78,7 +78,6 @@ export function QuestionPanel(props: QuestionPanelProps) {
   const stop = () => {
     emptyField();
     clearSecretAnswers(request);
-    if (draft.hasSecret.includes(true)) onChange({ ...draft, hasSecret: draft.hasSecret.map(() => false) });
     props.onStop?.();
   };
   const choose = (digit: number) => {
@@ -228,7 +227,7 @@ function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLIn
     label: translate("conversation.customAnswer"),
     readOnly: draft.pending,
     "aria-disabled": draft.pending || undefined,
-    onChange: (event: ChangeEvent<HTMLInputElement>) =>
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
       onChange(typeQuestionAnswer(draft, request, event.currentTarget.value)),
   };
   // On a later page without choices the field gets the focus, so that the user can write on.
@@ -236,8 +235,9 @@ function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLIn
   if (question.secret) return <SecretField {...field} field={secretField} />;
   if (question.custom === false) return null;
   return (
-    <TextField
+    <TextArea
       {...field}
+      rows={1}
       ref={isNext ? offerFocus : undefined}
       placeholder={translate("conversation.customPlaceholder")}
       value={draft.custom[draft.index] ?? ""}

@@ -32,7 +32,9 @@ export function QueuedMessageActions({ item, removeLabel, onDismiss, onNotice }:
         tone="quiet"
         tip={removeLabel}
         disabled={item.state === "sending"}
-        onClick={() => {
+        onClick={({ detail }) => {
+          // The second half of a double click would remove the next prompt, which has moved here.
+          if (detail === 2) return;
           onDismiss?.(item);
           sendQueue.remove(item.id);
         }}

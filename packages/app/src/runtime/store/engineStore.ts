@@ -115,6 +115,8 @@ export interface StoreActions {
     options?: { readonly load?: (() => Promise<ProviderInventory>) | undefined },
   ): Promise<boolean>;
   invalidateProviders(directory: string): void;
+  /** Reads the commands and skills again. What can't be read stays as it was. */
+  refreshCommands(directory: string): void;
   /** Returns the engine's answer. The store may know of a later change by then. */
   refreshAutoMode(directory: string, sessionID: string): Promise<AutoModeState | undefined>;
   /** The store follows once the engine has confirmed it: the page never says "manual" while tools run unasked. */

@@ -28,6 +28,7 @@ export type LoadActions = Pick<
   | "refreshQuestions"
   | "refreshProviders"
   | "invalidateProviders"
+  | "refreshCommands"
   | "refreshLists"
   | "applyStatuses"
 >;
@@ -48,6 +49,8 @@ export function createLoadActions(
   const { box, questions } = records;
   const hydrations = new Map<string, Promise<void>>();
   const sessionReads = new Map<string, Promise<void>>();
+  /** Projects whose commands are being read again. */
+  const commandReads = new Set<string>();
   const beginStatusRead = createReadOrder();
   const beginQuestionRead = createReadOrder();
   const beginProviderRead = createReadOrder();
@@ -279,6 +282,15 @@ export function createLoadActions(
       box.update(() => {
         delete instance.providers;
       }, conversationUnchanged(directory));
+    },
+    refreshCommands(directory) {
+      const instance = records.instance(directory);
+      if (!instance || commandReads.has(directory)) return;
+      commandReads.add(directory);
+      void Promise.allSettled([
+        load(directory, instance, "commands", () => client.listCommands(directory)),
+        load(directory, instance, "skills", () => client.listSkills(directory)),
+      ]).then(() => commandReads.delete(directory));
     },
     async refreshLists(directory, { isWanted = () => true, requestRevisions } = {}) {
       const instance = records.instance(directory);

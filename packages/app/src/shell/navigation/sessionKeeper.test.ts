@@ -4,6 +4,7 @@ import { DIRECTORY, testRuntime, testSession } from "../../../test/runtime";
 import { writeComposerDraft } from "../../composer/drafts/composerDraft";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
 import { getSessionCatalogLoader } from "../../session/lists/catalogue";
+import { rememberWorkspaceSession } from "../../state/viewMemory";
 import { startSessionKeeper } from "./sessionKeeper";
 import { createSessionNavigation } from "./sessionNavigation";
 import { createShellContext } from "./shellContext";
@@ -12,6 +13,7 @@ import { createShellPage } from "./shellPage";
 function startKeeper(answers: readonly EngineAnswer[], session = "") {
   const { page, runtime } = testRuntime(answers);
   setCurrentWorkspace(DIRECTORY, false);
+  rememberWorkspaceSession(DIRECTORY, null); // the page has just been loaded
   const context = createShellContext({
     page: createShellPage(),
     directory: DIRECTORY,

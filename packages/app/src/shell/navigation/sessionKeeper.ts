@@ -4,7 +4,7 @@ import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { fetchSessionIfPresent } from "../../session/actions/capabilityClient";
 import { getSessionCatalogLoader } from "../../session/lists/catalogue";
 import { readActiveSession, storeActiveSession } from "../../state/activeSession";
-import { rememberWorkspaceSession } from "../../state/viewMemory";
+import { lastWorkspaceSession, rememberWorkspaceSession } from "../../state/viewMemory";
 import { createRetryTimer } from "../../util/retryTimer";
 import type { SessionNavigation } from "./sessionNavigation";
 import { findListedSession, findShownSession, type ShellContext } from "./shellContext";
@@ -70,14 +70,17 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
       return;
     }
     if (view !== "work" || page.memory.isSwitchMarked(directory, mode)) return;
+    // Signed in again, the window goes on where it was. What is stored may be another window's conversation.
+    const own = findListedSession(context, lastWorkspaceSession(directory) ?? null);
     const remembered = readActiveSession(directory, mode, storage) ?? storage.getItem(lastSessionKey(directory));
     const sessions = runtime.store.get().instances[directory]?.sessions ?? [];
     // A subagent's session is only of use beside the one that it belongs to.
     const next =
+      own ??
       findListedSession(context, remembered) ??
       sessions.findLast((session) => !session.parentID && !session.time.archived);
     // The window stays at a new conversation for which there is a draft.
-    if (next && !hasComposerDraft(directory, "")) navigation.selectSession(next.id);
+    if (next && (own || !hasComposerDraft(directory, ""))) navigation.selectSession(next.id);
     // A conversation that begins later, here or in another window, mustn't take the place of what is written now.
     else page.memory.markSwitch(directory, mode);
   };

@@ -1,6 +1,7 @@
 import type { FileMenuCommand } from "@ostrel/protocol/bridge";
 import { useEffect } from "react";
 import { hasAccountCredentials } from "../../account/menu/accountStatus";
+import { findDockPanel } from "../../prompts/focus";
 import { getAuthSnapshot, subscribeAuthSnapshots } from "../../runtime/account/authStatus";
 import { updateSettings } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
@@ -64,6 +65,8 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
         case "toggle-project-view":
           return navigation.showHomePage(state.getSnapshot().homeNav === "graph" ? "grid" : "graph");
         case "theme":
+          // A question on show numbers its answers: a digit beside it was meant for one of them.
+          if (findDockPanel()) return;
           recordManualThemeChoice(command.theme);
           updateSettings(undefined, { theme: command.theme });
           return;

@@ -8,7 +8,7 @@ import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { Button } from "../../ui/Button";
 import { Popover } from "../../ui/Popover";
 import "./RevertButton.css";
-import { isPromptLocked, type PromptPlace, revertToPrompt } from "./takeBack";
+import { isBusyRefusal, isPromptLocked, type PromptPlace, revertToPrompt } from "./takeBack";
 
 export interface RevertButtonProps {
   readonly place: PromptPlace;
@@ -39,7 +39,7 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
       const notice = await revertToPrompt(place);
       if (notice) onNotice(translate(notice));
     } catch (error) {
-      onError(historicalDraftErrorMessage(error));
+      onError(isBusyRefusal(error) ? translate("conversation.editWait") : historicalDraftErrorMessage(error));
     }
     setAsking(false);
   };

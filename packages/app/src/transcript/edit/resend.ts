@@ -5,13 +5,12 @@ import {
   type HistoricalDraftStore,
   historicalDraftStore,
 } from "../../composer/drafts/draftStore";
-import { findRetractableUserMessage } from "../../composer/drafts/historicalDraft";
+import { findRetractableUserMessage, mentionsOfParts } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, isSurelyRefused } from "../../composer/drafts/historicalDraftError";
 import {
   createAttachmentPart,
   imageAttachmentsOfParts,
   listMessageAttachments,
-  mentionedPaths,
   mentionFileParts,
 } from "../../thread/models/attachments";
 import { joinTextParts, orderMessagesByCreated } from "../../thread/models/displayItems";
@@ -62,12 +61,7 @@ export function buildEditedRequest({ message, parts }: EditSnapshot, draft: Hist
   if (draft.messageID !== message.id || draft.sessionID !== message.sessionID) {
     throw new Error("消息归属已变化，请重新打开编辑");
   }
-  // Attached files are sent as texts, and attached pictures have their own type: all other file parts are mentions.
-  const files = parts.filter((part) => part.type === "file" && !part.mime.startsWith("image/")).map(({ id }) => id);
-  const names = draft.attachments.filter(({ id }) => files.includes(id)).map(({ name }) => name);
-  const mentions = mentionedPaths(joinTextParts(parts), names);
-  const attached = draft.attachments.filter(({ id, name }) => !files.includes(id) || !mentions.includes(name));
-  const attachments = attached.map((attachment): PromptPart => {
+  const attachments = draft.attachments.map((attachment): PromptPart => {
     const part = createAttachmentPart(attachment);
     if (!part) throw new Error("原消息附件无法完整恢复，未修改会话");
     return part;
@@ -82,7 +76,7 @@ export function buildEditedRequest({ message, parts }: EditSnapshot, draft: Hist
     parts: [
       ...attachments,
       ...(isBlank ? [] : [{ type: "text" as const, text: draft.text }]),
-      ...mentionFileParts(draft.text, draft.directory, mentions),
+      ...mentionFileParts(draft.text, draft.directory, mentionsOfParts(parts)),
     ],
   });
 }

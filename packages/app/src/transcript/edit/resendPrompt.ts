@@ -45,8 +45,8 @@ export async function resendPrompt(
     if (!isUnchanged || !readEditMode(place)) throw new Error("消息状态已变化，请关闭编辑并重新确认");
     if (workObstacle(runtime, directory)) throw new Error("模型列表尚未就绪，未修改会话");
     const resolved = reconcileRequestModel(request, instance.providers);
-    // `reconcileRequestModel` returns the same object if the model can still be used as it was.
-    if (resolved !== request) throw new Error("原模型或推理设置不可用，未修改会话");
+    // `reconcileRequestModel` returns the same object if the model can still be used as it was. Commands name none.
+    if (request.model && resolved !== request) throw new Error("原模型或推理设置不可用，未修改会话");
     assertParentModelUnchanged(request, resolved);
   };
   validate();
@@ -65,8 +65,10 @@ export async function resendPrompt(
       if (!readEditMode(place)) throw new PromptRetractError("not_found");
       await actions.revertToMessage(directory, sessionID, messageID);
     };
+    const isReverted = () => revertPointOf(place) === messageID;
     try {
-      await retryWhileBusy(revert, () => revertPointOf(place) === messageID);
+      // The turn may have been undone before: files that were written since stay as they are.
+      if (!isReverted()) await retryWhileBusy(revert, isReverted);
     } catch (error) {
       const isKnown = error instanceof PromptRetractError || !mayHaveHappened(error);
       throw isKnown ? error : new Error(UNCONFIRMED);

@@ -48,7 +48,7 @@ export interface PromptPlace extends SessionPlace {
 const BUSY_RETRIES = 4;
 const BUSY_RETRY_DELAY_MS = 1500;
 
-const isBusy = (error: unknown) => error instanceof EngineError && error.status === 409;
+export const isBusyRefusal = (error: unknown) => error instanceof EngineError && error.status === 409;
 
 /** Tries again for some seconds: a busy engine refuses to revert. */
 export async function retryWhileBusy(run: () => Promise<void>, isDone: () => boolean): Promise<void> {
@@ -58,7 +58,7 @@ export async function retryWhileBusy(run: () => Promise<void>, isDone: () => boo
       return;
     } catch (error) {
       if (isDone()) return;
-      if (retry >= BUSY_RETRIES || !isBusy(error)) throw error;
+      if (retry >= BUSY_RETRIES || !isBusyRefusal(error)) throw error;
     }
     await abortableWait(BUSY_RETRY_DELAY_MS);
   }

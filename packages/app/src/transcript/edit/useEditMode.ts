@@ -35,7 +35,7 @@ export function readEditMode(place: PromptPlace): LastMessageEditMode | undefine
       !canSendTo(place) ||
       instance.deleting[sessionID] === true ||
       instance.goals[sessionID]?.status === "active" ||
-      revertPointOf(place) !== undefined,
+      ![undefined, messageID].includes(revertPointOf(place)),
   });
 }
 

@@ -62,7 +62,7 @@ export function useRowSurroundings(input: RowSurroundingsInput): {
     directory,
     workspaceArtifacts,
     `${model.outputsRevision}\0${structureKey}`,
-    { owner: `${sessionID}\0${model.retractedMessageID ?? ""}`, context: mentionContext },
+    { owner: sessionID, context: mentionContext },
   );
   return { surroundings, marks, isForkDisabled, verifier };
 }
