@@ -14,8 +14,7 @@ import { ThemeApplier } from "./start/ThemeApplier";
 
 installRendererDiagnostics();
 keepFocus();
-await promptStorageReady;
-keepStorageCopied();
+if (await promptStorageReady) keepStorageCopied();
 try {
   const root = document.getElementById("root");
   if (!root) throw new Error("Ostrel root element is missing");

@@ -3,7 +3,8 @@ import { withAddresses, withFiles } from "../util/pictures";
 /** A table of the browser's database, for what is too large for the key-value storage. All windows share it. */
 export interface DatabaseTable {
   read(key: string): Promise<unknown>;
-  write(key: string, value: unknown): Promise<void>;
+  /** In one step with it, removes the records that it replaces. */
+  write(key: string, value: unknown, replaced?: IDBKeyRange): Promise<void>;
   remove(key: string): Promise<void>;
   keys(): Promise<readonly string[]>;
 }
@@ -62,7 +63,13 @@ export function openTable(name: string, table: string): DatabaseTable {
   };
   return {
     read: async (key) => withAddresses(await use<unknown>("readonly", (store) => store.get(key))),
-    write: (key, value) => track(use("readwrite", (store) => store.put(withFiles(value), key)).then(() => {})),
+    write(key, value, replaced) {
+      const put = (store: IDBObjectStore) => {
+        if (replaced) store.delete(replaced);
+        return store.put(withFiles(value), key);
+      };
+      return track(use("readwrite", put).then(() => {}));
+    },
     remove: (key) => use("readwrite", (store) => store.delete(key)),
     keys: async () => (await use("readonly", (store) => store.getAllKeys())).map(String),
   };

@@ -42,17 +42,31 @@ test("what was missed comes back once, also when the clock was ahead", async () 
   expect([localStorage.getItem("draft"), localStorage.getItem("queue")]).toEqual([null, "a prompt"]);
 });
 
-test("a storage that was emptied, as on a full disk, gets back what it held before anything reads it", async () => {
-  localStorage.setItem("theme", "dark");
-  promptStorage.setItem("draft", "half");
-  await copyStorage();
-  onTestFinished(() => openTable("ostrel.prompt-changes.v1", "changes").remove("copy"));
-  promptStorage.setItem("draft", "half a prompt");
-  await inTurn(async () => {});
-  localStorage.clear();
+test.each(["emptied", "left as it was before"])(
+  "a storage that a full disk has %s gets back what it held before anything reads it",
+  async (harm) => {
+    const table = openTable("ostrel.prompt-changes.v1", "changes");
+    onTestFinished(async () => {
+      sessionStorage.clear();
+      for (const name of await table.keys()) await table.remove(name);
+    });
+    localStorage.setItem("theme", "white");
+    promptStorage.setItem("draft", "h");
+    const onDisk = harm === "emptied" ? {} : { ...localStorage };
+    localStorage.setItem("theme", "dark");
+    await copyStorage();
+    promptStorage.setItem("draft", "half a prompt");
+    await inTurn(async () => {});
+    localStorage.clear();
+    Object.assign(localStorage, onDisk);
 
-  await new Promise<void>((reload) => {
-    catchUp(reload);
-  });
-  expect([localStorage.getItem("theme"), localStorage.getItem("draft")]).toEqual(["dark", "half a prompt"]);
-});
+    await new Promise<void>((reload) => {
+      catchUp(reload);
+    });
+    expect([localStorage.getItem("theme"), localStorage.getItem("draft")]).toEqual(["dark", "half a prompt"]);
+
+    // The next start finds nothing newer.
+    sessionStorage.clear();
+    await catchUp();
+  },
+);

@@ -18,11 +18,12 @@ const WRITTEN_MS = 10_000;
 const COPIED_EVERY_MS = 300_000;
 
 const table = openTable("ostrel.prompt-changes.v1", "changes");
-/** Beside the changes stands a copy of the whole storage. */
-const COPY = "copy";
-/** This window has given it back. A second time would help no more than the first. */
-const RESTORED_KEY = "ostrel.storageRestored.v1";
 const readLast = () => Number(pageStorage.read(LAST_KEY) ?? 0);
+
+/** Beside the changes stands a copy of the whole storage. Its name tells the time: a start reads it only if it is newer. */
+const COPY = /^copy (\d+)$/;
+/** This window has given a copy back. A second time would help no more than the first. */
+const RESTORED_KEY = "ostrel.storageRestored.v1";
 
 /**
  * Keys of what has changed in this moment. All of it gets to the disk at once, since a prompt leaves one record for
@@ -69,62 +70,63 @@ export const promptStorage: KeyValueStorage = {
 export const promptRecords: PageStorage = { ...createPageStorage(() => promptStorage), keys: pageStorage.keys };
 
 async function readChanges() {
+  const last = readLast();
   const read = async (name: string) => {
     const { time, records } = asPlainRecord(await table.read(name)) ?? {};
     return { name, time: Number(time ?? 0), records: asPlainRecord(records) ?? {} };
   };
-  const names = (await table.keys()).filter((name) => name !== COPY);
+  const isOldCopy = (name: string) => Number(COPY.exec(name)?.[1]) <= last;
+  const names = (await table.keys()).filter((name) => !isOldCopy(name));
   const changes = await Promise.all(names.map(read));
   return changes.sort((a, b) => a.time - b.time);
 }
 
 /**
- * Once the disk has been full, Chromium writes no storage any more until it starts again, and after some attempts it
- * empties it: projects, settings and drafts. The pages don't notice. But its databases go on, so a copy stands there.
+ * Once the disk has been full, Chromium may write no storage until it starts again, or empty it: projects, settings and
+ * drafts. The pages don't notice. But its databases go on, so a copy stands there.
  */
 export async function copyStorage(): Promise<void> {
-  if (readLast() === 0) return; // new, or emptied
-  await table.write(COPY, Object.fromEntries(pageStorage.keys().map((key) => [key, pageStorage.read(key)])));
-}
-
-/** What the storage held, if it was emptied. */
-async function readLostStorage() {
-  if (readLast() > 0 || windowStorage.read(RESTORED_KEY)) return undefined;
-  return asPlainRecord(await table.read(COPY));
+  const time = Math.max(Date.now(), readLast() + 1);
+  if (!pageStorage.write(LAST_KEY, String(time))) return;
+  const records = Object.fromEntries(pageStorage.keys().map((key) => [key, pageStorage.read(key)]));
+  await table.write(`copy ${time}`, { time, records }, IDBKeyRange.bound("copy ", "copy:"));
 }
 
 /** Gives the storage what it had missed when everything was killed, or the disk was full. */
 export async function catchUp(reload = () => location.reload()): Promise<void> {
-  const reading = Promise.all([readChanges(), readLostStorage()]);
-  const [changes, lost] = await waitWithAbort(reading, AbortSignal.timeout(START_MS));
+  const changes = await waitWithAbort(readChanges(), AbortSignal.timeout(START_MS));
   // Only now: another window may have gone on meanwhile.
-  const isRestored = readLast() === 0 && lost !== undefined && windowStorage.write(RESTORED_KEY, "true");
-  if (isRestored) for (const [key, value] of Object.entries(lost)) pageStorage.write(key, String(value));
   const last = readLast();
+  let isRestored = false;
   for (const { name, time, records } of changes) {
+    const isCopy = COPY.test(name);
     if (time <= last) {
-      if (time < Date.now() - WRITTEN_MS) table.remove(name).catch(() => {});
+      if (!isCopy && time < Date.now() - WRITTEN_MS) table.remove(name).catch(() => {});
       continue;
     }
+    isRestored ||= isCopy;
     // As new changes: everything may be killed again at once.
+    const storage = isCopy ? pageStorage : promptRecords;
     for (const [key, value] of Object.entries(records)) {
-      if (typeof value === "string") promptRecords.write(key, value);
-      else promptRecords.remove(key);
+      if (typeof value === "string") storage.write(key, value);
+      else storage.remove(key);
     }
     // What changes from now on is newer, also when the clock was ahead: else all this would happen again.
     pageStorage.write(LAST_KEY, String(time));
   }
-  if (!isRestored) return;
+  if (!isRestored || windowStorage.read(RESTORED_KEY) || !windowStorage.write(RESTORED_KEY, "true")) return;
   reload(); // parts of the page have read the storage already
   await new Promise(() => {});
 }
 
-/** Only then the storage may be read. */
-export const promptStorageReady = catchUp().catch(() => {});
+/** Only then the storage may be read. False if nobody knows whether it is complete: then it mustn't replace the copy. */
+export const promptStorageReady = catchUp().then(
+  () => true,
+  () => false,
+);
 
 export function keepStorageCopied(): void {
   const copy = () => copyStorage().catch(() => {}); // without room the last copy stays
-  copy();
   setInterval(copy, COPIED_EVERY_MS);
   document.addEventListener("visibilitychange", () => document.hidden && copy());
 }
