@@ -87,12 +87,19 @@ test("what is on screen fits into the budget, and what left it makes room", asyn
   await show("b", "c");
   expect(installed.size).toBe(2);
   expect(reasons()).toEqual([]);
-  expect(state().deferred).toEqual([part("a", 6 * MB, { stale: true })]);
+  expect(state().deferred).toEqual([part("a", 6 * MB)]);
 });
 
-test("the newest are read first: what has no room stands far above the reader", async () => {
-  const { show } = setUp(["a", "b", "c"].map((name, created) => part(name, 6 * MB, { created })));
-  for (let count = 0; count < 3; count += 1) await show("a", "b", "c");
+test("what is nearer to the reader takes the room of what is further away", async () => {
+  const { installed, show, setBusy } = setUp([part("a", 6 * MB), part("b", 6 * MB), part("c", 6 * MB)]);
+  for (let count = 0; count < 3; count += 1) await show("c", "b", "a");
+  expect(reasons()).toEqual([["msg_a", "memory"]]);
+  for (let count = 0; count < 2; count += 1) await show("a", "b", "c");
+  expect(installed.size).toBe(2);
+  expect(reasons()).toEqual([["msg_c", "memory"]]);
+  // What had to go comes back while a turn runs, too.
+  setBusy(true);
+  for (let count = 0; count < 2; count += 1) await show("c", "b", "a");
   expect(reasons()).toEqual([["msg_a", "memory"]]);
 });
 

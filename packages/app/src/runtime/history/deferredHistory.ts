@@ -44,7 +44,10 @@ export interface DeferredHistoryOptions {
 }
 
 export interface DeferredHistoryHydrator {
-  /** Loads at most one held-back record of the visible messages. Call it again whenever something has changed. */
+  /**
+   * Loads at most one held-back record of the visible messages, which are given with the nearest to the reader first.
+   * Call it again whenever something has changed.
+   */
   hydrate(directory: string, sessionID: string, messageIDs: readonly string[], signal: AbortSignal): Promise<void>;
   cancel(directory: string, sessionID: string): void;
   invalidate(event: EngineEvent): void;
@@ -62,9 +65,9 @@ interface LoadedRecord {
 /** Holds large records only while they are on screen, within a fixed budget of memory. */
 export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): DeferredHistoryHydrator {
   const { api, canRefresh, install, evict, timers = systemTimers } = options;
-  /** From the least to the most recently used. */
+  /** Those in view come last, the nearest to the reader at the end; before them the most recently seen. */
   const loaded = new Map<string, LoadedRecord>();
-  const visible = new Map<string, ReadonlySet<string>>();
+  const visible = new Map<string, readonly string[]>();
   const running = new Map<string, Set<AbortController>>();
   const queue = serialChain();
   let total = 0;
@@ -73,8 +76,12 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
   const sessionKey = (directory: string, sessionID: string) => JSON.stringify([directory, sessionID]);
   const entryKey = (directory: string, sessionID: string, record: WindowDeferredRecord) =>
     JSON.stringify([directory, sessionID, deferredRecordKey(record)]);
-  const isVisible = (entry: LoadedRecord) =>
-    visible.get(sessionKey(entry.directory, entry.sessionID))?.has(entry.record.messageID) ?? false;
+  /** Endless for what isn't on screen. */
+  const distanceTo = (directory: string, sessionID: string, { messageID }: WindowDeferredRecord) => {
+    const place = visible.get(sessionKey(directory, sessionID))?.indexOf(messageID) ?? -1;
+    return place < 0 ? Number.POSITIVE_INFINITY : place;
+  };
+  const distanceOf = (entry: LoadedRecord) => distanceTo(entry.directory, entry.sessionID, entry.record);
 
   function forget(key: string): void {
     total -= loaded.get(key)?.bytes ?? 0;
@@ -82,38 +89,38 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
   }
 
   /**
-   * Unloads records that aren't on screen: those of sessions that aren't on show always, the others when memory runs
-   * short.
+   * Unloads records of sessions that aren't on show, and when memory runs short those that are further from the reader
+   * than what needs the room.
    */
-  function makeRoom(added: number): void {
+  function makeRoom(added: number, distance = Number.MAX_VALUE): void {
     for (const [key, entry] of [...loaded]) {
       const { directory, sessionID, record, value } = entry;
       const isOpen = visible.has(sessionKey(directory, sessionID));
-      if (isVisible(entry) || (isOpen && total + added <= HISTORY_MEMORY_BUDGET_BYTES)) continue;
+      if (distanceOf(entry) <= distance || (isOpen && total + added <= HISTORY_MEMORY_BUDGET_BYTES)) continue;
       forget(key);
       const { bounded, deferred = [] } = getHistoryWindowState(directory, sessionID);
       if (!bounded || !evict(directory, sessionID, record, value)) continue;
       if (deferred.some((each) => deferredRecordKey(each) === deferredRecordKey(record))) continue;
-      updateHistoryWindowState(directory, sessionID, { deferred: [...deferred, { ...record, stale: true }] });
+      updateHistoryWindowState(directory, sessionID, { deferred: [...deferred, record] });
     }
   }
 
-  function hiddenBytes(): number {
-    return [...loaded.values()].reduce((sum, entry) => sum + (isVisible(entry) ? 0 : entry.bytes), 0);
+  function bytesBeyond(distance: number): number {
+    return [...loaded.values()].reduce((sum, entry) => sum + (distanceOf(entry) > distance ? entry.bytes : 0), 0);
   }
 
   function pickRecord(directory: string, sessionID: string): WindowDeferredRecord | undefined {
     const { deferred = [], nativeErrors } = getHistoryWindowState(directory, sessionID);
-    const shown = visible.get(sessionKey(directory, sessionID));
+    const distance = (record: WindowDeferredRecord) => distanceTo(directory, sessionID, record);
     const candidates = deferred.filter((record) => {
-      if (!shown?.has(record.messageID) || (record.stale && !canRefresh(directory, sessionID))) return false;
+      if (!Number.isFinite(distance(record)) || (record.stale && !canRefresh(directory, sessionID))) return false;
       const error = nativeErrors?.get(deferredRecordKey(record));
       if (!error || error.revision !== record.revision || error.invalidated !== (record.invalidated ?? 0)) return true;
-      return error.reason === "memory" && total - hiddenBytes() + record.bytes <= HISTORY_MEMORY_BUDGET_BYTES;
+      const kept = total - bytesBeyond(distance(record));
+      return error.reason === "memory" && kept + record.bytes <= HISTORY_MEMORY_BUDGET_BYTES;
     });
-    // The newest first: there the reader is after a start, and not all may find room.
-    const newest = candidates.toSorted((a, b) => b.created - a.created);
-    return newest.find((record) => record.kind === "message") ?? newest[0];
+    const nearest = candidates.toSorted((a, b) => distance(a) - distance(b));
+    return nearest.find((record) => record.kind === "message") ?? nearest[0];
   }
 
   const findSame = (directory: string, sessionID: string, record: WindowDeferredRecord) =>
@@ -163,7 +170,7 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
     const key = entryKey(directory, sessionID, record);
     const reserve = (bytes: number) => {
       const added = bytes - (loaded.get(key)?.bytes ?? 0);
-      makeRoom(added);
+      makeRoom(added, distanceTo(directory, sessionID, record));
       if (total + added <= HISTORY_MEMORY_BUDGET_BYTES) return;
       throw new HistoryBudgetError("Visible history exceeds memory budget", true);
     };
@@ -216,11 +223,11 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
     async hydrate(directory, sessionID, messageIDs, signal) {
       if (isDisposed || signal.aborted) return;
       const key = sessionKey(directory, sessionID);
-      visible.set(key, new Set(messageIDs));
-      for (const [entry, record] of [...loaded]) {
-        if (record.directory !== directory || record.sessionID !== sessionID || !isVisible(record)) continue;
-        loaded.delete(entry);
-        loaded.set(entry, record);
+      visible.set(key, messageIDs);
+      const shown = [...loaded].filter(([, entry]) => Number.isFinite(distanceOf(entry)));
+      for (const [each, entry] of shown.sort(([, a], [, b]) => distanceOf(b) - distanceOf(a))) {
+        loaded.delete(each);
+        loaded.set(each, entry);
       }
       makeRoom(0);
       const controller = new AbortController();

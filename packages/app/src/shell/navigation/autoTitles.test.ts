@@ -6,7 +6,7 @@ import { giveTitle } from "./sessionActions";
 import { createShellContext } from "./shellContext";
 import { createShellPage } from "./shellPage";
 
-test("each conversation is named once its first prompt is answered, and after a failure when it is selected", async () => {
+test("each conversation is named once its first prompt is answered, and after a failure when the user goes elsewhere", async () => {
   const sessions = ["ses_a", "ses_b", "ses_mine"].map((id) =>
     testSession(id, { title: id === "ses_mine" ? "Mine" : "New session" }),
   );
@@ -44,9 +44,9 @@ test("each conversation is named once its first prompt is answered, and after a 
   });
   const stop = startAutoTitles(context);
   for (const { id } of sessions) await runtime.actions.hydrateSession(DIRECTORY, id);
-  await page.clock.advance(4000);
+  await page.clock.advance(2000);
   expect(named).toEqual(["Survey ses_a", "Survey ses_b"]);
-  for (const selectedSessionID of ["ses_mine", "ses_a", "ses_mine"]) {
+  for (const selectedSessionID of ["ses_mine", "ses_b"]) {
     context.patch({ selectedSessionID });
     await page.clock.advance(2000);
   }

@@ -1,3 +1,4 @@
+import { abortableWait } from "@ostrel/protocol/async";
 import { findSession } from "../../session/lists/metadataIndex";
 import { type AutoTitleCandidate, autoTitleCandidate, isDefaultSessionTitle } from "../../session/titles/autoTitle";
 import { giveTitle } from "./sessionActions";
@@ -6,24 +7,30 @@ import type { ShellContext } from "./shellContext";
 /** The engine may find a better title in this time. */
 const AUTO_TITLE_DELAY_MS = 1500;
 
-interface Candidate extends AutoTitleCandidate {
-  readonly directory: string;
-}
-
 /**
  * Names each conversation after its first prompt, once that is answered, unless somebody has named it. Those that the
  * user has left at work, too: in the lists they must be told apart.
  */
-export function startAutoTitles(context: ShellContext): () => void {
-  const { runtime, state, timers } = context;
+export function startAutoTitles({ runtime, changes, onceSettled, timers }: ShellContext): () => void {
+  const end = new AbortController();
   const tried = new Set<string>();
-  let waiting: { readonly key: string; readonly stop: () => void } | undefined;
+  const failed = new Set<string>();
 
-  function findCandidate(): Candidate | undefined {
+  const rename = async (directory: string, { sessionID, title }: AutoTitleCandidate) => {
+    try {
+      await abortableWait(AUTO_TITLE_DELAY_MS, end.signal, timers);
+      await runtime.actions.refreshSessions(directory).catch(() => {}); // the known title is then the best guess
+      const session = findSession(runtime.store.get().instances[directory], sessionID);
+      if (session && isDefaultSessionTitle(session.title)) await giveTitle(runtime, directory, sessionID, title);
+    } catch {
+      failed.add(sessionID);
+    }
+  };
+
+  const look = () => {
     for (const [directory, instance] of Object.entries(runtime.store.get().instances)) {
-      if (!instance) continue;
-      for (const session of instance.sessions) {
-        if (session.directory !== directory || tried.has(session.id)) continue;
+      for (const session of instance?.sessions ?? []) {
+        if (!instance || session.directory !== directory || tried.has(session.id)) continue;
         const candidate = autoTitleCandidate({
           session,
           hydrated: instance.hydrated[session.id],
@@ -31,38 +38,23 @@ export function startAutoTitles(context: ShellContext): () => void {
           messages: instance.messages[session.id],
           parts: instance.parts,
         });
-        if (candidate) return { ...candidate, directory };
+        if (!candidate) continue;
+        tried.add(session.id);
+        void rename(directory, candidate);
       }
     }
-    return undefined;
-  }
-
-  const rename = async ({ directory, sessionID, title }: Candidate) => {
-    tried.add(sessionID);
-    try {
-      await runtime.actions.refreshSessions(directory).catch(() => {}); // the known title is then the best guess
-      const session = findSession(runtime.store.get().instances[directory], sessionID);
-      if (session && isDefaultSessionTitle(session.title)) await giveTitle(runtime, directory, sessionID, title);
-    } catch {
-      // It is tried again when the conversation is selected.
-    }
   };
 
-  const look = () => {
-    const candidate = findCandidate();
-    const key = JSON.stringify(candidate);
-    if (waiting?.key === key) return;
-    waiting?.stop();
-    waiting = candidate && { key, stop: timers.after(AUTO_TITLE_DELAY_MS, () => void rename(candidate)) };
-  };
-
-  const retrySelected = () => {
-    tried.delete(state.getSnapshot().selectedSessionID ?? "");
+  // A name that couldn't be given is tried again when the user goes elsewhere.
+  const retry = () => {
+    for (const sessionID of failed) tried.delete(sessionID);
+    failed.clear();
     look();
   };
 
-  const stops = [context.changes.subscribe(look), context.onceSettled(retrySelected)];
+  const stops = [changes.subscribe(look), onceSettled(retry)];
   return () => {
-    for (const stop of [...stops, waiting?.stop]) stop?.();
+    end.abort();
+    for (const stop of stops) stop();
   };
 }

@@ -43,6 +43,7 @@ test("signed in again, a window shows the conversation that it showed, whatever 
   await window.settle();
   storeActiveSession("/a", "code", "ses_a2", window.page.storage);
   writeComposerDraft("/a", "", "an idea");
+  await window.mounted.tabs.openProject("/a");
   window.signInAgain();
   await window.settle();
   expect(window.shown).toMatchObject({ view: "work", session: "ses_a1" });

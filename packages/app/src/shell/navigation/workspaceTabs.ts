@@ -228,7 +228,7 @@ export function createWorkspaceTabs(
         memory.markSwitch(target, mode(), intent);
         return openElsewhere(target, "work", intent);
       }
-      memory.markSwitch(target, mode());
+      if (state.getSnapshot().selectedSessionID === null) memory.markSwitch(target, mode());
       recordWorkspaceActivation(context, target);
       unmarkWorkspaceClosed(target);
       if (claimStartDirectory()) enlistCurrent();

@@ -1,11 +1,11 @@
 import { systemTimers } from "@ostrel/protocol/async";
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { preloadMarkdownPresentation } from "../../markdown/html/mathRenderer";
 import { type HistoryWindowState, visibleHistoryMessageIds } from "../../runtime/history/historyWindows";
-import { ensureMessageLoaded } from "../../runtime/history/loadMessage";
 import { EMPTY_LIST, useRuntime } from "../../runtime/provider/hooks";
 import { useKeyed } from "../../ui/useKeyed";
 import { EngineError } from "../../util/engineHttp";
+import { listRows, rowKeyOf } from "../scroll/rowElements";
 import type { TranscriptRow } from "../timeline/rows";
 
 const HYDRATE_RETRY_DELAYS_MS = [3000, 6000];
@@ -32,10 +32,9 @@ export function useHistoryLoading(input: {
   readonly sessionID: string;
   readonly isMain: boolean;
   readonly hydrated: boolean;
-  readonly missingMessageID: string | undefined;
   readonly window: HistoryWindowState;
 }): HistoryLoading {
-  const { directory, sessionID, isMain, hydrated, missingMessageID, window } = input;
+  const { directory, sessionID, isMain, hydrated, window } = input;
   const { actions, store } = useRuntime();
   const [retries, setRetries] = useState(0);
 
@@ -70,17 +69,6 @@ export function useHistoryLoading(input: {
     };
   }, [actions, store, directory, sessionID, hydrated, retries]);
 
-  // What comes after the revert point is hidden once that is loaded.
-  const { error } = window;
-  useEffect(() => {
-    if (!hydrated || !missingMessageID || error !== undefined) return;
-    const abort = new AbortController();
-    const read = () => ensureMessageLoaded({ store, actions }, directory, sessionID, missingMessageID, abort.signal);
-    // The newest page may be under way: after it, older history is read from there again.
-    actions.hydrateSession(directory, sessionID).then(read).catch(ignored);
-    return () => abort.abort();
-  }, [actions, store, directory, sessionID, hydrated, missingMessageID, error]);
-
   useEffect(() => () => actions.cancelSessionHistory(directory, sessionID), [actions, directory, sessionID]);
 
   const canLoadOlder = hydrated && window.hasOlder && !window.loading && window.error === undefined;
@@ -99,8 +87,12 @@ export function useHistoryLoading(input: {
   return { loadOlder, retryHistory, retryHydration: useCallback(() => setRetries((count) => count + 1), []) };
 }
 
-/** Loads the large records of what is drawn, and only those. Returns the messages that this is about. */
+/**
+ * Loads the large records of what is drawn, and only those, first where the reader is: not all may find room. Returns the
+ * messages that this is about.
+ */
 export function useVisibleHistory(input: {
+  readonly containerRef: RefObject<HTMLElement | null>;
   readonly directory: string;
   readonly sessionID: string;
   readonly hydrated: boolean;
@@ -113,7 +105,10 @@ export function useVisibleHistory(input: {
   const { directory, sessionID, hydrated, status, window, rows, atStart, atEnd } = input;
   const { actions } = useRuntime();
   const { deferred = EMPTY_LIST, nativeErrors } = window;
-  const shownIDs = visibleHistoryMessageIds(rows.map(messagesOf), deferred, atStart, atEnd);
+  const rowsInView = useRowsInView(input.containerRef, rows.map(({ id }) => id).join(" "), deferred.length > 0);
+  const isFar = ({ id }: TranscriptRow) => Number(!rowsInView.has(id));
+  const nearest = rows.toReversed().sort((a, b) => isFar(a) - isFar(b));
+  const shownIDs = visibleHistoryMessageIds(nearest.map(messagesOf), deferred, atStart, atEnd);
   const situation = JSON.stringify([shownIDs, deferred, [...(nativeErrors ?? [])], status]);
   const messageIDs = useKeyed([situation], () => shownIDs);
   useEffect(() => {
@@ -129,4 +124,34 @@ export function useVisibleHistory(input: {
 function messagesOf(row: TranscriptRow) {
   const messages = row.kind === "message" ? [row.message] : row.messages;
   return { messages: messages.map(({ id, time }) => ({ id, created: time.created })) };
+}
+
+const NO_ROWS: ReadonlySet<string | undefined> = new Set();
+
+/** Watched only while something is missing. */
+function useRowsInView(
+  containerRef: RefObject<HTMLElement | null>,
+  drawnRows: string,
+  isWanted: boolean,
+): ReadonlySet<string | undefined> {
+  const [inView, setInView] = useState(NO_ROWS);
+  useEffect(() => {
+    const container = containerRef.current;
+    if (!container || !isWanted || drawnRows === "") return;
+    const drawn = listRows(container);
+    const seen = new Set<Element>();
+    const observer = new IntersectionObserver(
+      (entries) => {
+        for (const { target, isIntersecting } of entries) {
+          if (isIntersecting) seen.add(target);
+          else seen.delete(target);
+        }
+        setInView(new Set(drawn.filter((row) => seen.has(row)).map(rowKeyOf)));
+      },
+      { root: container },
+    );
+    for (const row of drawn) observer.observe(row);
+    return () => observer.disconnect();
+  }, [containerRef, drawnRows, isWanted]);
+  return inView;
 }

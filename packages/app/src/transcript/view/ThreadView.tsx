@@ -121,14 +121,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   const ownership = useSessionOwnership(runtime, directory, sessionID, isMain);
   const readOnly = !isMain || ownership.readOnly;
   const pending = usePendingMessages(model, directory, sessionID, isMain);
-  const history = useHistoryLoading({
-    directory,
-    sessionID,
-    isMain,
-    hydrated,
-    missingMessageID: model.messagesThroughRevert.at(-1)?.id === revertMessageID ? undefined : revertMessageID,
-    window: model.historyWindow,
-  });
+  const history = useHistoryLoading({ directory, sessionID, isMain, hydrated, window: model.historyWindow });
   const gaps = useHistoryGaps(model);
   const taskNotice = useTaskNotice(directory, sessionID, isMain ? model.instance : undefined);
   const [rowNotice, showNotice] = useState("");
@@ -184,6 +177,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     outgoing.length === 0 &&
     // A conversation that was taken back to its first message isn't new: the user may undo that.
     model.messagesThroughRevert.length === 0 &&
+    !model.historyWindow.hasOlder &&
     model.queuedItems.length === 0 &&
     pending.trailing.length === 0 &&
     !gaps.hasDeferred;

@@ -60,6 +60,7 @@ export function Transcript(props: TranscriptProps) {
   const rows = model.rows.slice(window.start, window.end);
   const rowCount = model.rows.length + pending.trailing.length;
   const visibleIDs = useVisibleHistory({
+    containerRef: scroll.containerRef,
     directory,
     sessionID,
     hydrated,
@@ -70,6 +71,8 @@ export function Transcript(props: TranscriptProps) {
     atEnd: window.end === model.rows.length,
   });
   const isPainted = useFirstVisiblePaint(scroll.containerRef, hydrated, rowCount);
+  // Older messages are loaded until there is something to show.
+  const isSeeking = rowCount === 0 && historyWindow.hasOlder && historyWindow.error === undefined;
   // Words that still stream in can't have been read to their end.
   const isAtRest = isMain && isPainted && model.status === "idle";
   useOutcomeReadReceipt(scroll.containerRef, directory, sessionID, isAtRest);
@@ -86,7 +89,7 @@ export function Transcript(props: TranscriptProps) {
 
   return (
     <div className="transcript-place">
-      {!isPainted && !(hydrationError && !hydrated) && <HydrationLoadingPlaceholder />}
+      {(!isPainted || isSeeking) && !(hydrationError && !hydrated) && <HydrationLoadingPlaceholder />}
       <section
         ref={scroll.attach}
         className={running ? "transcript streaming-follow" : "transcript"}

@@ -120,10 +120,14 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
 
   const instance = runtime.store.get().instances[directory];
   const parts: PartsByMessage = instance?.parts ?? EMPTY_RECORD;
-  const sessionMessages: readonly MessageInfo[] = instance?.messages[sessionID] ?? EMPTY_LIST;
+  const heldMessages: readonly MessageInfo[] = instance?.messages[sessionID] ?? EMPTY_LIST;
   const revertMessageID = getRevertMessageID(instance?.sessions.find((session) => session.id === sessionID));
   const retractedMessageID = useRetractedMessageID(directory, sessionID);
   const historyWindow = useHistoryWindowState(directory, sessionID);
+  // All that is held comes later than a revert point that is yet to be loaded.
+  const isBeforeHeld =
+    revertMessageID !== undefined && historyWindow.hasOlder && !heldMessages.some(({ id }) => id === revertMessageID);
+  const sessionMessages = isBeforeHeld ? EMPTY_LIST : heldMessages;
   const queuedItems = useSessionQueue(directory, sessionID);
   const stopping = useStopRequestPending(directory, sessionID);
   const activity = useSessionActivity(directory, sessionID);
