@@ -386,11 +386,11 @@ test("who begins a prompt before the question can have been read writes it in th
   const { send, sent } = await open([]);
   composer()?.focus();
   send("question.asked", question("que_1"));
-  await expect.poll(() => document.querySelector(".question-panel")).not.toBeNull();
+  await expect.poll(panel).not.toBeNull();
   await cdp().send("Input.imeSetComposition", { text: "wo", selectionStart: 2, selectionEnd: 2 });
   await cdp().send("Input.insertText", { text: "我" });
   await userEvent.keyboard("2 tests");
-  await expect.poll(panel).not.toBeNull();
+  await expect.poll(typedInto).toBeUndefined();
   expect([composer()?.textContent, sent("/question")]).toEqual(["我2 tests", []]);
 });
 
@@ -598,7 +598,7 @@ test("an answer keeps its lines", async () => {
     { get: "/question", reply: [question("que_1", { questions: [{ ...COLOUR, options: [] }] })] },
     { post: "/question/*/reply", reply: true },
   ]);
-  await expect.poll(panel).not.toBeNull();
+  await focusOn(await vi.waitUntil(() => document.querySelector(".question-panel textarea")));
   await userEvent.keyboard("Red{Shift>}{Enter}{/Shift}or blue{Enter}");
   await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Red\nor blue"]] }]);
 });

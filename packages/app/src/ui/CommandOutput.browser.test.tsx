@@ -5,7 +5,7 @@ import { CommandOutput } from "./CommandOutput";
 
 test("a running command's output shows its end, and stands still where one reads or selects", async () => {
   const host = document.body.appendChild(document.createElement("div"));
-  host.innerHTML = "<style>pre { height: 100px; overflow: auto }</style><div></div>";
+  host.innerHTML = "<style>pre { height: 100px; overflow: auto; white-space: pre-wrap }</style><div></div>";
   const root = createRoot(host.lastElementChild as Element);
   onTestFinished(() => {
     root.unmount();
@@ -23,11 +23,15 @@ test("a running command's output shows its end, and stands still where one reads
   write(60);
   await expect.poll(last).toBe("line 60");
   expect(end()).toBeLessThan(1);
+  host.style.width = "50px";
+  write(65);
+  await expect.poll(last).toBe("line 65");
+  expect(end()).toBeLessThan(1);
 
   getSelection()?.selectAllChildren(output);
   write(70);
   await new Promise(requestAnimationFrame);
-  expect(String(getSelection())).toContain("line 60");
+  expect(String(getSelection())).toContain("line 65");
   getSelection()?.removeAllRanges();
   await expect.poll(last).toBe("line 70");
 
@@ -35,6 +39,10 @@ test("a running command's output shows its end, and stands still where one reads
   write(80);
   await new Promise(requestAnimationFrame);
   expect(last()).toBe("line 70");
+  getSelection()?.selectAllChildren(output);
   write(90, false);
-  expect([output.scrollTop, last()]).toEqual([40, "line 90"]);
+  expect(String(getSelection())).toContain("line 70");
+  getSelection()?.removeAllRanges();
+  await expect.poll(last).toBe("line 90");
+  expect(output.scrollTop).toBe(40);
 });

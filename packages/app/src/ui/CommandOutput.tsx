@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { LongText } from "./LongText";
 
 /** The reader counts as being at the end within this distance. */
@@ -12,27 +12,32 @@ export function CommandOutput(props: {
 }) {
   const { text, isRunning, className } = props;
   const box = useRef<HTMLPreElement>(null);
-  const follows = useRef(isRunning);
-  const [followed, setFollowed] = useState(text);
-  const shown = isRunning ? followed : text;
+  const reader = useRef({ top: 0, isAtEnd: isRunning });
+  const [shown, setShown] = useState(text);
 
   const follow = () => {
     const element = box.current;
     if (!element) return;
+    const { scrollTop: top, scrollHeight, clientHeight } = element;
+    const before = reader.current;
+    // In a narrower view the lines take more room, and the end moves away: only who scrolls up has left it.
+    const isAtEnd = scrollHeight - clientHeight - top <= END_PX || (before.isAtEnd && top >= before.top);
+    reader.current = { top, isAtEnd };
     const selection = getSelection();
-    const isSelected = selection?.containsNode(element, true) && (!selection.isCollapsed || element.matches(":active"));
-    const below = element.scrollHeight - element.clientHeight - element.scrollTop;
-    follows.current = !isSelected && below <= END_PX;
-    if (follows.current) setFollowed(text);
+    const isPressed = isRunning && element.matches(":active");
+    const isSelected = selection?.containsNode(element, true) && (!selection.isCollapsed || isPressed);
+    if (!isSelected && (isAtEnd || !isRunning)) setShown(text);
   };
-  useEffect(() => {
-    if (!isRunning) return;
+  useLayoutEffect(() => {
+    if (shown === text) return;
     follow();
     document.addEventListener("selectionchange", follow);
     return () => document.removeEventListener("selectionchange", follow);
   });
   useLayoutEffect(() => {
-    if (follows.current && box.current) box.current.scrollTop = box.current.scrollHeight;
+    if (!box.current || !reader.current.isAtEnd) return;
+    box.current.scrollTop = box.current.scrollHeight;
+    reader.current.top = box.current.scrollTop;
   }, [shown]);
   return (
     <pre ref={box} className={className} onScroll={isRunning ? follow : undefined}>

@@ -13,7 +13,6 @@ import {
 import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
-import { SETTLE_MS } from "../../ui/keptFocus";
 import { StateMark } from "../../ui/StateMark";
 import { useSameWhileEqual } from "../../ui/useKeyed";
 import { watchKeys } from "../cardKeys";
@@ -58,7 +57,7 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   const dock = useDock(directory, sessionID, listed);
   const { items, current } = dock;
   useTurnEnd(useRuntimeSelector((state) => isAtWork(state.instances[directory]?.statuses[sessionID])));
-  const cover = useComposerCover(
+  const { cover, showComposer } = useComposerCover(
     directory,
     sessionID,
     current !== undefined &&
@@ -87,36 +86,40 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
           )}
         </div>
       )}
-      <div className={cover && "question-covered-composer"} inert={cover === "seen"}>
+      <div className={cover && "question-covered-composer"} inert={cover === "seen"} onInput={showComposer}>
         {children}
       </div>
     </>
   );
 }
 
+/** A prompt that is begun so soon after a question has come was begun before the question could be read. */
+const UNREAD_MS = 1_000;
+
 /**
  * A question covers the composer and gets its focus. If a prompt has been begun there, both stay on show: the rest of its
- * words, or the next prompt, would answer the question. So would the first word of someone who hasn't seen the question
- * yet: while it is "new", the composer keeps the focus.
+ * words, or the next prompt, would answer the question. So would the first word of someone who hasn't read the question
+ * yet: while it is "new", the composer keeps the focus, and `showComposer` brings it back with the first letter.
  */
-function useComposerCover(directory: string, sessionID: string, isWanted: boolean): "new" | "seen" | undefined {
+function useComposerCover(directory: string, sessionID: string, isWanted: boolean) {
   const [cover, setCover] = useState<"new" | "seen">();
+  const showComposer = useCallback(() => setCover(undefined), []);
   useEffect(watchKeys, []);
   useLayoutEffect(() => {
     if (!isWanted) return;
     const isBegun = () => hasComposerDraft(directory, sessionID) || isTypedInComposer();
     if (!isBegun()) setCover("new");
-    const timer = setTimeout(() => setCover((cover) => (cover && !isBegun() ? "seen" : undefined)), SETTLE_MS);
+    const timer = setTimeout(() => setCover((cover) => (cover && !isBegun() ? "seen" : undefined)), UNREAD_MS);
     return () => {
       clearTimeout(timer);
-      setCover(undefined);
+      showComposer();
       queueMicrotask(() => focusComposer(true));
     };
-  }, [directory, sessionID, isWanted]);
+  }, [directory, sessionID, isWanted, showComposer]);
   useLayoutEffect(() => {
     if (cover === "seen") focusComposer();
   }, [cover]);
-  return cover;
+  return { cover, showComposer };
 }
 
 const CHECK_KEYS = {

@@ -375,7 +375,6 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     // What was opened at the end may be longer than the view: the reader goes through it himself.
     if (phase() === "following" && contentAtToggle === undefined && (isDownward || hasJustCome)) {
       // The end has moved on meanwhile, or something else scrolled, such as a card that took the focus.
-      setPinned(true);
       scrollToEnd();
       return;
     }
@@ -453,12 +452,13 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function beforeDisclosureToggle(element: HTMLElement): void {
     if (!container) return;
     endStep();
+    const wasOpen = element.getAttribute("aria-expanded") === "true";
     const stop = runForFrames(PICTURE_MAX_FRAMES, (frame) => {
       holdToggle();
       const isLate = frame === PICTURE_MAX_FRAMES - 1;
       if (frame < TOGGLE_SETTLE_FRAMES - 1 || (!isLate && isLoading(element))) return;
       stop();
-      settleToggle();
+      settleToggle(wasOpen);
     });
     const isSeen = isInViewport(container, element);
     step = { kind: "toggling", anchor: isSeen ? captureToggle(container, element) : undefined, stop };
@@ -469,15 +469,15 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (target instanceof HTMLImageElement && !target.hasAttribute("src")) beforeDisclosureToggle(target);
   }
 
-  function settleToggle(): void {
+  function settleToggle(wasOpen: boolean): void {
     step = undefined;
     if (!container || !facts) return;
     const distance = distanceToEnd(container);
-    // The user wants to read what they have opened: the next words of the turn must not scroll it away.
-    if (facts.running && distance >= FOLLOW_THRESHOLD_PX) setPinned(false);
-    // When it is closed again, they are back at the end.
-    else if (distance <= 1 && drawing.reachesEnd) setPinned(true);
-    if (isPinned()) contentAtToggle = facts.lastRowContent();
+    const isNearEnd = distance < FOLLOW_THRESHOLD_PX && drawing.reachesEnd;
+    // The user wants to read what they have opened: the next words of the turn must not scroll it away. When it is closed
+    // again, they are back at the end.
+    if (facts.running || isNearEnd) setPinned(isNearEnd);
+    if (isPinned() && !(wasOpen && distance <= 1)) contentAtToggle = facts.lastRowContent();
     captureReader();
   }
 

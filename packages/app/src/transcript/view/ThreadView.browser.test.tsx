@@ -19,7 +19,7 @@ import {
   tool,
   words,
 } from "../../../test/thread";
-import { readComposerDraft } from "../../composer/drafts/composerDraft";
+import { readComposerDraft, writeComposerDraft } from "../../composer/drafts/composerDraft";
 import { setLocale } from "../../i18n/translate";
 import type { MarkdownProps } from "../../markdown/markdownProps";
 import { updateSettings } from "../../state/settings";
@@ -575,16 +575,38 @@ test("the end is followed on when its height changes several times in a row", as
   expect(distance(transcript)).toBeLessThan(1);
 });
 
-test("what was opened at the end stays in place when something above it gets higher", async () => {
+test("what was opened at the end stays in place when something above it gets higher, and once closed the end does", async () => {
   const { transcript } = await openThread({ entries: longConversation(60) });
-  const toggle = [...transcript.querySelectorAll('[data-testid="turn-activity-toggle"]')].at(-1);
-  if (toggle instanceof HTMLElement) toggle.click();
+  const [toggle] = [...transcript.querySelectorAll<HTMLElement>('[data-testid="turn-activity-toggle"]')].slice(-1);
+  toggle?.click();
   await frames(8);
   const before = topOf(toggle);
   const [above] = rows(transcript);
   if (above) above.style.paddingTop = "500px";
   await frames(4);
   expect(Math.abs(topOf(toggle) - before)).toBeLessThan(1);
+  toggle?.click();
+  await frames(8);
+  const last = rows(transcript).at(-1);
+  if (last) last.style.paddingTop = "300px";
+  await frames(4);
+  expect(distance(transcript)).toBeLessThan(1);
+});
+
+test("once closed again, what was opened in a running turn lets the view follow, also when a line has come meanwhile", async () => {
+  const { entries, part } = streaming();
+  const view = await openThread({ entries, busy: true });
+  const [toggle] = [...view.transcript.querySelectorAll<HTMLElement>('[data-testid="turn-activity-toggle"]')].slice(-1);
+  const row = toggle?.closest<HTMLElement>(".thread-message");
+  for (const room of ["200px", "40px"]) {
+    toggle?.click();
+    if (row) row.style.paddingBottom = room;
+    await frames(8);
+    expect(distance(view.transcript)).toBeGreaterThan(30);
+  }
+  view.stream(part, ` ${words(30)}`);
+  await frames(4);
+  expect(distance(view.transcript)).toBeLessThan(1);
 });
 
 test("the wheel goes through what was opened at the end instead of past it", async () => {
@@ -822,6 +844,28 @@ test.each([
   await expect.poll(() => readComposerDraft(DIRECTORY, SESSION)).toBe("");
 });
 
+test("a begun prompt stays whole below a long question in a low window", async () => {
+  writeComposerDraft(DIRECTORY, SESSION, "Half a");
+  onTestFinished(() => writeComposerDraft(DIRECTORY, SESSION, ""));
+  const { send } = await openThread({ entries: [prompt("Clean up")], busy: true });
+  const composer = page.getByRole("textbox", { name: "composer" }).element();
+  if (composer instanceof HTMLElement) composer.style.height = "300px";
+  const options = Array.from({ length: 9 }, (_, at) => ({ label: `Colour ${at}` }));
+  const questions = [{ header: "Colour", question: "Which colour?", options }];
+  send("question.asked", {
+    id: "que_1",
+    sessionID: SESSION,
+    kind: "ordinary",
+    autoReply: "never",
+    revision: 1,
+    questions,
+  });
+  await expect.element(page.getByText("Which colour?")).toBeVisible();
+  await frames(2);
+  expect(composer.getBoundingClientRect().bottom).toBeLessThanOrEqual(innerHeight);
+  await expect.element(page.getByRole("button", { name: "Skip" })).toBeInViewport({ ratio: 1 });
+});
+
 test("a conversation that was taken back far shows nothing of what came later, also after a restart", async () => {
   const entries = longConversation(360);
   const revert = { messageID: entries[30]?.info.id ?? "" };
@@ -832,7 +876,31 @@ test("a conversation that was taken back far shows nothing of what came later, a
   await frames(3);
   view.show();
   await expect.poll(() => rows(view.transcript).length).toBeGreaterThan(0);
-  await expect.poll(() => rows(view.transcript).at(-1)?.dataset["messageId"]).toBe(revert.messageID);
+  expect(rows(view.transcript).at(-1)?.dataset["messageId"]).toBe(revert.messageID);
+});
+
+test("large records are loaded first where the reader is", async () => {
+  const entries = longConversation(30);
+  const window = entries.map(({ info }) => ({ id: info.id, created: info.time.created }));
+  const deferred = window.map(({ id: messageID, created }) => {
+    return { kind: "part", messageID, partID: `prt_${messageID}`, revision: "a".repeat(64), bytes: 100, created };
+  });
+  const history = { version: 1, view: "bounded-v1", messages: entries, deferred, window, incomplete: false };
+  const view = await openThread({
+    entries,
+    answers: [
+      { get: "/session/*/message/page", reply: { ...history, hasMore: false, nextCursor: null } },
+      { get: "/session/*/history/content", status: 500, delayMs: 100 },
+    ],
+  });
+  const asked = () =>
+    view.engine.requests.flatMap(
+      ({ path }) => new URLSearchParams(path.split("history/content?")[1]).get("messageID") ?? [],
+    );
+  await expect.poll(asked).toContain(window.at(-1)?.id);
+  await userEvent.wheel(view.transcript, { delta: { y: -20_000 } });
+  await expect.poll(asked).toContain(window[0]?.id);
+  expect(asked().length).toBeLessThan(20);
 });
 
 test("the words that a stop or an error cut off can still be read, the steps before them fold", async () => {
