@@ -1,3 +1,4 @@
+import { systemTimers } from "@ostrel/protocol/async";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -185,9 +186,15 @@ test.each([
   await expect.poll(queued).toEqual(sent);
 });
 
-test("Enter takes the file that the arrows have marked, also in an older list", async () => {
-  await openSearch();
-  await userEvent.keyboard("d{ArrowDown}{Enter}");
+test.each([false, true])("Enter takes the file that the arrows marked (list replaced since: %s)", async (isNew) => {
+  const answers = await openSearch();
+  await userEvent.keyboard("d{ArrowDown}");
+  if (isNew) {
+    await expect.poll(() => answers.length).toBe(1);
+    answers[0]?.(["docs/a.md", "docs/b.md", "docs/guide.md"]);
+    await expect.poll(() => find("composer-menu")?.textContent).toContain("docs/b.md");
+  }
+  await userEvent.keyboard("{Enter}");
   await expect.poll(text).toBe("Look at @docs/guide.md ");
 });
 
@@ -678,17 +685,45 @@ test("after a failed choice the level is read by itself, and the engine gets non
   expect(written).toEqual([{ active: false }, { active: true }]);
 });
 
-test("after a choice that fails when the user has left, the conversation's level is left alone", async () => {
-  const { engine, show } = await open({}, [{ post: "/session/*/auto-mode", status: 503, reply: {}, delayMs: 100 }]);
-  const requests = () => engine.requests.filter(({ path }) => path.includes(`${SESSION}/auto-mode`)).length;
+/** An automatic conversation that the user leaves right after a choice, which the engine refuses then. */
+async function chooseAndLeave(mode: string, answers: readonly EngineAnswer[] = []) {
+  updateSettings(undefined, { composerPermissionLevel: "auto" });
+  const isAutomatic = { get: "/session/*/auto-mode", reply: { ...MANUAL, active: true } };
+  const { engine, runtime, show } = await open({}, [isAutomatic]);
+  await runtime.actions.hydrateSession(DIRECTORY, "ses_other");
+  engine.answer({ post: "/session/*/auto-mode", status: 503, reply: {}, delayMs: 100 }, ...answers);
   find("composer-run-mode-trigger")?.click();
   await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
-  const before = requests();
-  document.querySelector<HTMLElement>("[data-wire-run-mode='plan']")?.click();
-  await expect.poll(requests).toBe(before + 1);
+  document.querySelector<HTMLElement>(`[data-wire-run-mode="${mode}"]`)?.click();
+  const requests = () => engine.requests.filter(({ path }) => path.includes(`${SESSION}/auto-mode`));
+  await expect.poll(() => requests().at(-1)?.method).toBe("POST");
   show({ sessionID: "ses_other" });
-  await expect.poll(() => readComposerPrefs(SESSION).workflowPermission).toBe("manual");
-  expect(requests()).toBe(before + 1);
+  return requests;
+}
+
+test.each(["manual", "plan"])("%s, refused when the user has left, still ends automatic mode", async (mode) => {
+  const requests = await chooseAndLeave(mode);
+  const written = () => requests().flatMap(({ method, body }) => (method === "POST" ? [body] : []));
+  await expect.poll(written).toEqual([{ active: false }, { active: false }]);
+});
+
+test("a view that is gone doesn't set its level later: the next one may have another", async () => {
+  const { after } = systemTimers;
+  const retries: (() => void)[] = [];
+  vi.spyOn(systemTimers, "after").mockImplementation((delayMs, act) => {
+    if (delayMs !== 1000) return after(delayMs, act);
+    retries.push(act);
+    return () => {};
+  });
+  const requests = await chooseAndLeave("auto", [
+    { get: `/session/${SESSION}/auto-mode`, status: 503, reply: {} },
+    { get: "/session/ses_other/auto-mode", status: 503, reply: {}, delayMs: 300 },
+  ]);
+  await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).toBe("failed");
+  const before = requests().length;
+  for (const retry of retries) retry();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(requests().length).toBe(before);
 });
 
 test("the run-mode menu leads to an explanation of its levels", async () => {

@@ -132,8 +132,7 @@ function onRelease(event: MouseEvent): void {
   const { type, button, target } = event;
   const { activeElement: focus } = document;
   // On Linux the middle button pastes into the field with the focus, wherever the mouse is.
-  const isPaste = type === "mouseup" && button === 1;
-  if (isPaste && !(target instanceof Element && target.closest(":read-write,.xterm"))) event.preventDefault();
+  if (button === 1 && !(target instanceof Element && target.closest(":read-write,.xterm"))) event.preventDefault();
   const selection = getSelection();
   const field = findWriter();
   if (!(focus instanceof HTMLElement) || (type === "mouseup" && focus.matches(`${ARROW_ITEMS},${PAGEABLE}`))) return;

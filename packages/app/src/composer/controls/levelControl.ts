@@ -107,7 +107,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
   /** Choices under way, and the last one of them. */
   let choices = 0;
   let lastChoice: Promise<unknown> | undefined;
-  /** The view is gone: a choice that ends later leads to nothing. */
+  /** The view is gone. A level that can't be read then isn't set later: the next view may have another. */
   let hasEnded = false;
 
   const trustState = (): TrustState | undefined => {
@@ -194,7 +194,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       if (generation !== mine) return;
       const error = describeRequestFailure(result.error, result.phase);
       update({ applying: false, isRead, applied: undefined, syncFailed: true, error });
-      if (!isRead) reads.plan(() => void runReconciliation(mine));
+      if (!isRead && !hasEnded) reads.plan(() => void runReconciliation(mine));
     }
   };
 
@@ -233,7 +233,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     },
 
     reconcile() {
-      if (choices > 0 || hasEnded) return;
+      if (choices > 0) return;
       const isReady = isSessionReady();
       const isBlocked = isSessionOwnershipBlocked(runtime, directory, sessionID);
       const desired = desiredLevel();

@@ -77,7 +77,7 @@ test("a key acts where the caret is, also before a busy page has heard that it h
   await expect.poll(text).toBe("bb");
 });
 
-test("what changes above the lines in sight comes into sight", async () => {
+test("what changes above or below the lines in sight comes into sight", async () => {
   await show({ value: "line\n".repeat(40) });
   editor.focus();
   editor.setSelection(2, 2);
@@ -86,6 +86,10 @@ test("what changes above the lines in sight comes into sight", async () => {
     await userEvent.keyboard(key);
     await expect.poll(() => field()?.scrollTop).toBeLessThan(50);
   }
+  editor.setSelection(190, 190);
+  field()?.scrollTo(0, 0);
+  await userEvent.keyboard("{Delete}");
+  await expect.poll(() => field()?.scrollTop).toBeGreaterThan(500);
 });
 
 test("a link shows its name and keeps its source", async () => {

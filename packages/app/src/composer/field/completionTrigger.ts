@@ -9,8 +9,10 @@ export interface CompletionTrigger {
   readonly start: number;
   /** The caret. */
   readonly end: number;
-  /** The row that is marked; -1 for none. */
+  /** The row that is marked at first; -1 for none. */
   readonly index: number;
+  /** The entry that the arrow keys have marked since. */
+  readonly marked?: string;
 }
 
 const KINDS = { "@": "file", "/": "command", $: "skill" } as const;

@@ -133,16 +133,17 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     }, HISTORY_MERGE_TAG);
   };
 
-  /** Lexical scrolls down to the caret, but never up. */
-  const scrollUpToCaret = () => {
-    const selection = document.getSelection();
-    if (!isFocused() || !selection?.rangeCount) return;
-    const caret = selection.getRangeAt(0).cloneRange();
-    // In an empty line the caret itself has no place.
-    if (caret.startOffset > 0) caret.setStart(caret.startContainer, caret.startOffset - 1);
-    else caret.selectNodeContents(caret.startContainer);
-    const [line] = caret.getClientRects();
-    if (line) element.scrollTop -= Math.max(0, element.getBoundingClientRect().top - line.top);
+  /** Lexical never scrolls up to the caret, and down only if it has moved. */
+  const scrollToCaret = () => {
+    const { focusNode, focusOffset } = document.getSelection() ?? {};
+    if (!isFocused() || !focusNode || focusOffset === undefined) return;
+    // Up to the end of its node: in an empty line the caret itself has no place.
+    const rest = document.createRange();
+    rest.selectNodeContents(focusNode);
+    rest.setStart(focusNode, focusOffset);
+    const [line] = rest.getClientRects();
+    const { top, bottom } = element.getBoundingClientRect();
+    if (line) element.scrollTop += Math.max(0, line.bottom - bottom) - Math.max(0, top - line.top);
   };
 
   const whenComposed = (act: () => void) => {
@@ -313,7 +314,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
         tell(snapshot);
       }
       syncTokens();
-      scrollUpToCaret();
+      scrollToCaret();
       onView();
     }),
   ];

@@ -96,7 +96,9 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     [directory, sessionID, trigger, files, mode],
   );
   const entries = useMemo(() => all.slice(0, MAX_COMPLETION_ROWS), [all]);
-  const index = trigger && trigger.index < entries.length ? trigger.index : 0;
+  // The list may change under the user's hand: the mark stays on its entry.
+  const marked = entries.findIndex(({ id }) => id === trigger?.marked);
+  const index = marked < 0 ? (trigger?.index ?? 0) : marked;
   const close = () => core.update({ completion: undefined });
   /** The word for which Enter or Tab was pressed before its files were found. */
   const taking = useRef<CompletionTrigger>(undefined);
@@ -148,15 +150,15 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     index,
     close,
     move(step) {
-      const next = nextFocusIndex(entries.length, index, step < 0);
-      if (trigger && next !== undefined) core.update({ completion: { ...trigger, index: next } });
+      const entry = entries[nextFocusIndex(entries.length, index, step < 0) ?? -1];
+      if (trigger && entry) core.update({ completion: { ...trigger, marked: entry.id } });
     },
     insert: (entry) => insert(entry),
     canTake: isPending || entries.length > 0,
     take(otherwise) {
       const entry = entries[Math.max(0, index)];
-      // A row below the first has been chosen by hand, even if the list still answers what was typed before.
-      if (trigger && isPending && index < 1) void takeFound(trigger, otherwise);
+      // What the arrow keys have marked is meant, even if the list still answers what was typed before.
+      if (trigger && isPending && marked < 0) void takeFound(trigger, otherwise);
       else if (entry) insert(entry);
     },
   };

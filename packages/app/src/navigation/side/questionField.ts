@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { appendParagraphOnce } from "../../composer/drafts/composerDraft";
 import { translate } from "../../i18n/translate";
 import { capabilityErrorMessage } from "../../session/actions/capabilityClient";
 import { useLatest } from "../../ui/hooks";
@@ -24,12 +25,16 @@ export function useQuestionField(questions: SideQuestions, command: SideCommand,
       setText(question.slice(0, MAX_QUESTION_CHARS));
       setRefusal("btw.questionTooLong");
     } else if (trimmed !== "") {
-      const canAsk = isReady && work !== "asking";
-      // A command leaves alone what is being typed here.
-      if (canAsk) setText((typed) => (typed === question ? "" : typed));
       setRefusal(isReady ? undefined : "workspace.taskNotReady");
-      // What can't be asked isn't lost, unless something else was typed meanwhile.
-      if (!canAsk || !(await ask(trimmed))) setText((typed) => typed || trimmed);
+      if (!isReady || work === "asking") {
+        // Asked by command, it waits here, below what is there already.
+        setText((typed) => appendParagraphOnce(typed, question));
+        return;
+      }
+      // A command leaves alone what is being typed here.
+      setText((typed) => (typed === question ? "" : typed));
+      // What couldn't be asked comes back, above what was typed meanwhile.
+      if (!(await ask(trimmed))) setText((typed) => appendParagraphOnce(question, typed));
     }
   };
   const obey = useLatest(({ question }: SideCommand) => {

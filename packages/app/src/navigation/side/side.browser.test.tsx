@@ -1,5 +1,4 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
-import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -9,7 +8,7 @@ import { translate } from "../../i18n/translate";
 import { keepFocus } from "../../ui/keptFocus";
 import "./BtwWindow.css";
 import { EngineUnavailableDialog } from "./EngineUnavailableDialog";
-import { useQuestionField } from "./questionField";
+import { type SideCommand, useQuestionField } from "./questionField";
 import { SideAnswers } from "./SideAnswers";
 import { SideTools } from "./SideTools";
 import type { SideQuestions } from "./sideQuestions";
@@ -25,8 +24,7 @@ function mount() {
   return root;
 }
 
-function AskedByCommand({ question }: { readonly question: string }) {
-  const [command] = useState({ id: 1, question });
+function AskedByCommand({ command }: { readonly command: SideCommand }) {
   const { text } = useQuestionField({ work: "asking" } as unknown as SideQuestions, command, true);
   return <p>{text}</p>;
 }
@@ -101,9 +99,13 @@ test("a side question comes into view below earlier ones, and so does the beginn
   await expect.element(question("7")).toBeInViewport();
 });
 
-test("a side question asked by command waits in the field while another one is being answered", async () => {
-  mount().render(<AskedByCommand question="And why?" />);
-  await expect.element(page.getByText("And why?")).toBeVisible();
+test("side questions asked by command wait in the field while another one is being answered", async () => {
+  const root = mount();
+  const field = page.getByRole("paragraph");
+  root.render(<AskedByCommand command={{ id: 1, question: "And why?" }} />);
+  await expect.element(field).toHaveTextContent("And why?");
+  root.render(<AskedByCommand command={{ id: 2, question: "Since when?" }} />);
+  await expect.element(field).toHaveTextContent("And why? Since when?");
 });
 
 test("a typed project folder may stand in quotes, as Windows copies paths, and must be a whole path", async () => {

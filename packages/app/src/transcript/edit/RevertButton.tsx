@@ -1,7 +1,8 @@
 import { Undo2 } from "lucide-react";
 import { useRef, useState } from "react";
 import { useHistoricalDraftBusy } from "../../composer/drafts/draftLock";
-import { historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
+import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import { laterChangesText } from "../../thread/changes/LaterChangesQuestion";
 import { findLaterChanges } from "../../thread/changes/laterChanges";
@@ -39,7 +40,9 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
       const notice = await revertToPrompt(place);
       if (notice) onNotice(translate(notice));
     } catch (error) {
-      onError(isBusyRefusal(error) ? translate("conversation.editWait") : historicalDraftErrorMessage(error));
+      if (error instanceof HistoricalDraftError) onError(historicalDraftErrorMessage(error));
+      else if (isBusyRefusal(error)) onError(translate("conversation.editWait"));
+      else onError(requestFailureText(error, translate("revert.failed")));
     }
     setAsking(false);
   };
