@@ -104,8 +104,8 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   await view().click({ position: { x: 40, y: 20 } });
   await page.keyboard.type("north pier");
   const guests = await chromium.connectOverCDP(await app.run.guestsAddress());
-  await expect.poll(() => guests.contexts()[0]?.pages()[0]?.locator("input").inputValue()).toBe("north pier");
-  await guests.close();
+  const guestPage = () => guests.contexts()[0]?.pages()[0];
+  await expect.poll(() => guestPage()?.locator("input").inputValue()).toBe("north pier");
   await page.locator('shell-guest[aria-label^="Harbour"]').waitFor();
   await leavingKey().waitFor();
   await page.keyboard.press("Control+F6");
@@ -126,22 +126,19 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   };
   await enter(`${site}harbour`);
 
-  // What is being written about a place outlives a reload of the page.
+  // What is being written about a place goes on while the page changes by itself.
   const pane = page.getByTestId("browser-pane");
-  const note = pane.locator(".annotation-card textarea");
-  const pick = async () => {
-    await pane.getByRole("button", { name: "添加网页标注" }).click();
-    await pane.locator(".annotation-picker").click();
-    await note.waitFor();
-  };
-  await pick();
+  await pane.getByRole("button", { name: "添加网页标注" }).click();
+  await pane.locator(".annotation-picker").click();
+  const note = pane.locator(".annotation-card textarea:focus");
+  await note.waitFor();
   await page.keyboard.type("A wider");
-  await pane.getByRole("button", { name: "重新加载" }).click();
-  await note.waitFor({ state: "detached" });
-  await pick();
+  await guestPage()?.goto(site);
+  await page.locator('shell-guest[aria-label^="Tide tables"]').waitFor();
   await page.keyboard.type(" field");
   expect(await note.inputValue()).toBe("A wider field");
   await page.keyboard.press("Escape");
+  await guests.close();
 
   // The error for an unreachable address stays: the browser doesn't load it again by itself.
   const closed = createServer();

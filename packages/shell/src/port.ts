@@ -277,6 +277,7 @@ export type Role =
   | "zoomIn"
   | "zoomOut"
   | "togglefullscreen"
+  | "toggleDevTools"
   | "services"
   | "hide"
   | "hideOthers"

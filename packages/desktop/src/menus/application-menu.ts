@@ -7,6 +7,19 @@ import type { FileMenuController } from "./file-menu";
 import type { ShellActions } from "./shell-actions";
 
 const UPDATE_ITEM = "ostrel-check-for-updates";
+/** The system's own one without "Reload", whose ⌘R is meant for the web page that one looks at. */
+const MAC_VIEW_MENU: MenuItem = {
+  label: "View",
+  items: [
+    { role: "toggleDevTools" },
+    { separator: true },
+    { role: "resetZoom" },
+    { role: "zoomIn" },
+    { role: "zoomOut" },
+    { separator: true },
+    { role: "togglefullscreen" },
+  ],
+};
 
 /** The application's menu; on Windows the page's own title bar opens its parts. */
 export function createApplicationMenu(parts: {
@@ -110,8 +123,7 @@ export function createApplicationMenu(parts: {
             macApplicationMenu(),
             { ...entry("file"), label: "File" },
             { role: "editMenu" },
-            // The system's own one has "Reload", whose ⌘R is meant for the web page that one looks at.
-            { label: "View", items: submenu("view").map(({ label: _label, ...item }) => item) },
+            MAC_VIEW_MENU,
             { role: "windowMenu" },
           ]
         : APP_MENUS.map((id) => entry(id)),

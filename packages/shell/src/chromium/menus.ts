@@ -69,6 +69,7 @@ const ROLES: Readonly<Record<Role, RoleEntry | null>> = {
   togglefullscreen: { label: "Toggle Full Screen", keys: "F11" },
   quit: { label: "Quit", keys: "CmdOrCtrl+Q" },
   editMenu: { label: "Edit", items: EDIT },
+  toggleDevTools: null,
   services: null,
   hide: null,
   hideOthers: null,

@@ -50,13 +50,10 @@ export default function BrowserPane(props: BrowserPaneProps) {
   const state = useStoreValue(session.state);
   const stage = useRef<HTMLDivElement>(null);
   const overlay = useAgentOverlay(session, browserID, active, stage);
-  const [isAnnotating, setAnnotating] = useState(false);
-  /** Stays until it is added or given up: any edit may load the page anew, and that ends the marking. */
-  const [note, setNote] = useState("");
-  const endAnnotating = () => {
-    setNote("");
-    setAnnotating(false);
-  };
+  const [annotating, setAnnotating] = useState<"picking" | "writing">();
+  const endAnnotating = () => setAnnotating(undefined);
+  /** Ends the picking: the place isn't there any more. What is being written about it stays: any edit changes the page. */
+  const notePageChange = () => setAnnotating((now) => (now === "writing" ? now : undefined));
 
   const requestID = navigationRequest?.id;
   useEffect(() => {
@@ -74,12 +71,11 @@ export default function BrowserPane(props: BrowserPaneProps) {
   const titleText = titleKey === "wb.browser.newTab" ? translate(titleKey) : resolveMessage(title);
   useEffect(() => onTitleChange(titleText, titleKey), [onTitleChange, titleText, titleKey]);
 
-  // Marking a place ends when the page changes: the place isn't there any more.
   const annotationKey = [active, sessionID, pageURL, generation, isLoading].join("\0");
   const [lastAnnotationKey, setLastAnnotationKey] = useState(annotationKey);
   if (lastAnnotationKey !== annotationKey) {
     setLastAnnotationKey(annotationKey);
-    setAnnotating(false);
+    notePageChange();
   }
   const isUsable = active && isActiveConfirmed && hasPage && !isLoading && !guestFailure;
   return (
@@ -89,8 +85,9 @@ export default function BrowserPane(props: BrowserPaneProps) {
         session={session}
         state={state}
         isUsable={isUsable}
-        isAnnotating={isAnnotating}
-        onAnnotatingChange={setAnnotating}
+        isAnnotating={annotating !== undefined}
+        onAnnotatingChange={(isAnnotating) => setAnnotating(isAnnotating ? "picking" : undefined)}
+        onZoom={notePageChange}
       />
       <AutomationStatus isRegistered={state.isRegistered} />
       <div ref={stage} className="browser-stage" data-interaction-ready={(active && isActiveConfirmed) || undefined}>
@@ -102,15 +99,14 @@ export default function BrowserPane(props: BrowserPaneProps) {
           </div>
         )}
         <PageFailure session={session} state={state} />
-        {isAnnotating && isUsable && (
+        {(annotating === "writing" || (annotating && isUsable)) && (
           <BrowserAnnotationLayer
             browserID={browserID}
             sessionID={sessionID}
             url={pageURL}
-            note={note}
-            onNoteChange={setNote}
+            onPicked={() => setAnnotating("writing")}
+            onResized={notePageChange}
             onClose={endAnnotating}
-            onResized={() => setAnnotating(false)}
             onAdded={endAnnotating}
           />
         )}
@@ -127,10 +123,11 @@ interface ToolbarProps extends BrowserPaneProps {
   readonly isUsable: boolean;
   readonly isAnnotating: boolean;
   readonly onAnnotatingChange: (isAnnotating: boolean) => void;
+  readonly onZoom: () => void;
 }
 
 function BrowserToolbar(props: ToolbarProps) {
-  const { browserID, sessionID, session, state, isUsable, isAnnotating, onAnnotatingChange } = props;
+  const { browserID, sessionID, session, state, isUsable, isAnnotating, onAnnotatingChange, onZoom } = props;
   const { address, pageURL, hasPage, isLoading, canGoBack, canGoForward } = state;
   const bridge = getDesktopBridge();
   const hasGuests = hasGuestElements();
@@ -201,12 +198,7 @@ function BrowserToolbar(props: ToolbarProps) {
         onBlur={session.leaveAddress}
       />
       {hasGuests && bridge?.browserZoom && (
-        <BrowserZoomControls
-          browserID={browserID}
-          url={pageURL}
-          enabled={isUsable}
-          onChange={() => onAnnotatingChange(false)}
-        />
+        <BrowserZoomControls browserID={browserID} url={pageURL} enabled={isUsable} onChange={onZoom} />
       )}
       {hasGuests && bridge?.browserAnnotate && (
         <Button

@@ -25,10 +25,9 @@ export interface BrowserAnnotationLayerProps {
   readonly browserID: string;
   readonly sessionID: string;
   readonly url: string;
-  readonly note: string;
-  readonly onNoteChange: (note: string) => void;
-  readonly onClose: () => void;
+  readonly onPicked: () => void;
   readonly onResized: () => void;
+  readonly onClose: () => void;
   readonly onAdded: () => void;
 }
 
@@ -46,11 +45,12 @@ interface Place {
 
 /** Covers the page while the user points at what should change there. */
 export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
-  const { browserID, sessionID, url, note, onNoteChange, onClose, onResized, onAdded } = props;
+  const { browserID, sessionID, url, onPicked, onResized, onClose, onAdded } = props;
   const layer = useRef<HTMLDivElement>(null);
   const picker = useRef<HTMLButtonElement>(null);
   const stage = useElementSize(layer);
   const [selected, setSelected] = useState<BrowserAnnotation>();
+  const [note, setNote] = useState("");
   const [error, setError] = useState<MessageKey>();
   const [isCapturing, setCapturing] = useState(false);
   const rounds = useRef(0);
@@ -72,6 +72,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
     picker.current?.focus({ preventScroll: true });
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       if (event.key !== "Escape" || event.defaultPrevented || isComposingKey(event)) return;
+      if (layer.current?.closest("[inert]")) return; // behind another tab
       event.preventDefault();
       event.stopPropagation();
       latestClose.current();
@@ -101,7 +102,9 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
     setError(undefined);
     try {
       const annotation = await annotate({ browserID, url, ...place });
-      if (mine === rounds.current) setSelected(annotation);
+      if (mine !== rounds.current) return;
+      setSelected(annotation);
+      onPicked();
     } catch {
       if (mine === rounds.current) setError("wb.browser.annotation.pickFailed");
     } finally {
@@ -183,8 +186,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
                 value={note}
                 // biome-ignore lint/a11y/noAutofocus: the user has just picked what he wants to write about
                 autoFocus
-                onFocus={({ currentTarget: field }) => field.setSelectionRange(field.value.length, field.value.length)}
-                onChange={(event) => onNoteChange(event.currentTarget.value)}
+                onChange={(event) => setNote(event.currentTarget.value)}
                 onKeyDown={(event: KeyboardEvent) => {
                   const isSubmit = event.key === "Enter" && (event.metaKey || event.ctrlKey);
                   if (!isSubmit || isComposingKey(event.nativeEvent)) return;

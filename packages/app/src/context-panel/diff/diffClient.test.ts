@@ -1,7 +1,13 @@
 import { expect, test } from "vitest";
 import { settle, testClock } from "../../../test/clock";
 import { type EngineAnswer, testEngine } from "../../../test/engine";
-import { createDiffPreviewClient, DIFF_PREVIEW_MAX_BYTES, DiffPreviewUnsupportedError } from "./diffClient";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
+import {
+  createDiffPreviewClient,
+  DIFF_PREVIEW_MAX_BYTES,
+  DiffPreviewUnsupportedError,
+  getDiffPreviewClient,
+} from "./diffClient";
 
 const preview = (file: string, fields: object = {}) => ({ version: 1, file, truncated: false, hunks: [], ...fields });
 const pathOf = (path: string) => new URLSearchParams(path.split("?")[1]).get("path") ?? "";
@@ -68,6 +74,32 @@ test("what the engine read before a change is not kept for after it", async () =
   await clock.advance(100);
   await again;
   expect(engine.requests).toHaveLength(2);
+});
+
+const running = { status: "running", input: {}, time: { start: 1 } } as const;
+const ended = {
+  ...running,
+  status: "completed",
+  output: "",
+  title: "",
+  metadata: {},
+  time: { start: 1, end: 2 },
+} as const;
+test.each([
+  ["a command has ended", "Bash", ended, 2],
+  ["a command has printed something", "bash", running, 1],
+  ["the agent has read a file", "read", ended, 1],
+] as const)("changes that were read are read again once they may be old: %s", async (_, tool, state, reads) => {
+  const { runtime, page, send } = testRuntime([answerAll]);
+  await page.clock.advance(0);
+  runtime.actions.ensureInstance(DIRECTORY).hydrated["ses_1"] = true;
+  const client = getDiffPreviewClient(runtime);
+  await client.read(DIRECTORY, "a.ts", "1");
+  const part = { id: "prt_1", sessionID: "ses_1", messageID: "msg_1", type: "tool", callID: "1", tool, state } as const;
+  send("message.part.updated", { part });
+  await page.clock.advance(100);
+  await client.read(DIRECTORY, "a.ts", "1");
+  expect(page.engine.requests.filter(({ path }) => path.startsWith("/file/diff"))).toHaveLength(reads);
 });
 
 const hunk = { oldStart: 1, oldLines: 0, newStart: 1, newLines: 1 };

@@ -125,7 +125,8 @@ function ExternalDirectory({ rootPath, rootName, sessionID }: ExternalDirectoryP
             data-kind={entry.type}
             title={entry.name}
             current={entry.path === file?.path}
-            onClick={() => choose(entry)}
+            // The second click of a double click on a folder would open what stands there now.
+            onClick={({ detail }) => detail <= 1 && choose(entry)}
           >
             {entry.type === "directory" ? (
               <Folder className="i files-folder" aria-hidden="true" />

@@ -175,7 +175,7 @@ export default function DocxPreview({ file, bytes, toolbar }: DocxPreviewProps) 
       each.style.setProperty("--docx-page-scale", String(shown));
     }
     setScale(shown);
-    paper?.defaultView?.scrollTo(0, (DOCUMENT_PLACES.get(file) ?? 0) * shown);
+    paper?.defaultView?.scrollTo({ top: (DOCUMENT_PLACES.get(file) ?? 0) * shown });
   }, [status, drawing, zoom, size?.width]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages have moved

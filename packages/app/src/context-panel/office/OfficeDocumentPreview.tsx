@@ -99,7 +99,7 @@ export default function OfficeDocumentPreview(props: OfficeDocumentPreviewProps)
   }
   return frame(
     <Suspense fallback={<p className="preview-notice">{translate("preview.office.loading")}</p>}>
-      {kind === "pdf" && <PdfDocumentView bytes={bytes} toolbar={toolbar} />}
+      {kind === "pdf" && <PdfDocumentView file={file} bytes={bytes} toolbar={toolbar} />}
       {kind === "docx" && <DocxPreview file={file} bytes={bytes} toolbar={toolbar} />}
       {kind === "xlsx" && <XlsxPreview file={file} bytes={bytes} toolbar={toolbar} />}
       {kind === "pptx" && (

@@ -120,7 +120,8 @@ export default function XlsxPreview({ file, bytes, toolbar }: XlsxPreviewProps) 
   useEffect(() => {
     if (typeof workbook !== "string") DOCUMENT_PLACES.set(file, workbook.active);
   }, [file, workbook]);
-  useKeptPlace(view, typeof workbook === "string" ? "" : `${file}\0${workbook.sheets[workbook.active]?.name}`);
+  const sheetName = typeof workbook === "string" ? undefined : workbook.sheets[workbook.active]?.name;
+  useKeptPlace(view, { file: sheetName && `${file}\0${sheetName}`, zoom });
 
   if (typeof workbook === "string") {
     const hasFailed = workbook === "failed";
@@ -137,12 +138,6 @@ export default function XlsxPreview({ file, bytes, toolbar }: XlsxPreviewProps) 
   const cell = sheet?.rows[row]?.[column];
   const content = cell?.formula ? `=${cell.formula}` : (cell?.text ?? "");
   const { rows, columns: cols } = XLSX_PREVIEW_LIMITS;
-  /** The same cells stay on show. */
-  const zoomTo = (next: number) => {
-    const { scrollLeft = 0, scrollTop = 0 } = view.current ?? {};
-    flushSync(() => setZoom(next));
-    view.current?.scrollTo((scrollLeft * next) / zoom, (scrollTop * next) / zoom);
-  };
   return (
     <div className="sheet-view">
       <DocumentPreviewToolbar
@@ -150,8 +145,8 @@ export default function XlsxPreview({ file, bytes, toolbar }: XlsxPreviewProps) 
         zoom={zoom}
         zoomOutDisabled={zoom <= ZOOM.min}
         zoomInDisabled={zoom >= ZOOM.max}
-        onZoomOut={() => zoomTo(zoomBy(zoom, -1, ZOOM))}
-        onZoomIn={() => zoomTo(zoomBy(zoom, 1, ZOOM))}
+        onZoomOut={() => setZoom((factor) => zoomBy(factor, -1, ZOOM))}
+        onZoomIn={() => setZoom((factor) => zoomBy(factor, 1, ZOOM))}
       />
       <div className="sheet-formula" role="group" aria-label={translate("wb.preview.cell")}>
         <span className="sheet-name-box">{`${columnLetters(column)}${row + 1}`}</span>
@@ -168,13 +163,7 @@ export default function XlsxPreview({ file, bytes, toolbar }: XlsxPreviewProps) 
       {sheet?.lacksResults && <p className="sheet-notice">{translate("preview.xlsx.noResults")}</p>}
       {sheet?.hasDrawings && <p className="sheet-notice">{translate("preview.xlsx.drawings")}</p>}
       {/* A workbook brings its own colours, which are made for white paper. */}
-      <div
-        key={sheets[active]?.name}
-        ref={view}
-        className="sheet-scroll"
-        data-theme="white"
-        style={{ "--xlsx-zoom": zoom }}
-      >
+      <div key={sheetName} ref={view} className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
         {sheet ? (
           <SheetTable key={request} sheet={sheet} selected={selected} onSelect={select} />
         ) : (

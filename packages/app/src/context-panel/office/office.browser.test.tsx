@@ -850,7 +850,35 @@ test("a document that changes, is shown again or gets larger is read on at the s
   show("tides.xlsx", table("new"));
   await expect.poll(() => find(".sheet-scroll")?.scrollTop).toBe(600);
   find('[aria-label="Zoom in"]')?.click();
-  expect(find(".sheet-scroll")?.scrollTop).toBe(660);
+  await expect.poll(() => find(".sheet-scroll")?.scrollTop).toBe(660);
+  // The place is known with the next frame.
+  await new Promise(requestAnimationFrame);
+  // The sheet comes back in its first size.
+  show("letter.docx", letter("new"));
+  await expect.poll(() => find(".sheet-scroll")).toBeNull();
+  show("tides.xlsx", table("new"));
+  await expect.poll(() => find(".sheet-scroll")?.scrollTop).toBe(600);
+});
+
+test("a PDF that was made anew meanwhile is read on at the same place", async () => {
+  const pdf = (title: string) => `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 600 800]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R>> endobj
+4 0 obj <</Type/Page/Parent 2 0 R>> endobj
+5 0 obj <</Type/Page/Parent 2 0 R>> endobj
+6 0 obj <</Title(${title})>> endobj
+trailer <</Root 1 0 R/Info 6 0 R>>`;
+  const render = (title: string) =>
+    root.render(<OfficeDocumentPreview key={title} name="a.pdf" mime="" file="/p/a.pdf" base64={btoa(pdf(title))} />);
+  const pages = () => find(".pdf-pages");
+  render("first");
+  await expect.poll(() => pages()?.scrollHeight).toBeGreaterThan(1_500);
+  pages()?.scrollTo(0, 900);
+  await new Promise(requestAnimationFrame);
+  const before = pages();
+  render("second");
+  await expect.poll(() => pages() !== before && pages()?.scrollTop).toBe(900);
 });
 
 test("frozen rows stand below each other, and a damaged sheet leaves the others in reach", async () => {

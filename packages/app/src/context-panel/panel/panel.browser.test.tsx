@@ -362,6 +362,23 @@ test("a file on show is read again when the agent or another program has edited 
   content = "by another program";
   window.dispatchEvent(new Event("focus"));
   await expect.poll(() => find(".code-preview")?.textContent).toContain("by another program");
+
+  // Who comes back while the engine can't be reached still has the text.
+  let wasGone = false;
+  const changes = new MutationObserver(() => {
+    wasGone ||= find(".code-preview") === null;
+  });
+  changes.observe(place, { childList: true, subtree: true });
+  const countReads = () => world.engine.requests.filter(({ path }) => path.startsWith("/file/content")).length;
+  const reads = countReads();
+  world.engine.answer({ get: "/file/content", cut: "before", times: 1 });
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(countReads).toBe(reads + 1);
+  content = "later";
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("later");
+  changes.disconnect();
+  expect(wasGone).toBe(false);
 });
 
 test("each session has its own tabs and finds them again", async () => {
@@ -444,8 +461,12 @@ test("asking for a terminal shows a running one, not one that has ended or was j
   list(pty("one", "running"), pty("two", "running"), pty("three", "running"));
   const isTypingIn = (id: string) => document.activeElement?.closest(`[data-pty-id="${id}"]`) !== null;
   await expect.poll(() => isTypingIn("three")).toBe(true);
-  find('[data-right-tab-id="terminal:three"] button')?.click();
+  requests.push(open("files", sessionID));
+  ask();
   await expect.poll(() => isTypingIn("two")).toBe(true);
+  expect(tabs()).toEqual(["files", "terminal:two", "terminal:three", "workflow"]);
+  find('[data-right-tab-id="terminal:two"] button')?.click();
+  await expect.poll(() => isTypingIn("three")).toBe(true);
 });
 
 test("what stands beside a new conversation stays as it is when that becomes a session", async () => {

@@ -309,7 +309,10 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     if (isChild) dropChildPreviews();
     const isByKey = document.activeElement?.getAttribute("data-right-tab-id") === id;
     const isInTerminal = document.activeElement?.closest('[data-testid="terminal-panel"]') && closed.wasActive;
-    update(() => closed.tabs);
+    // Who types in a terminal goes on in another one, also if other tabs stand to the left.
+    const others = isInTerminal ? model.shownTerminals(closed.tabs) : [];
+    const nextTerminal = others.find((tab) => tab.id === closed.next) ?? others[0];
+    update(() => (nextTerminal ? model.activateTab(closed.tabs, nextTerminal.id) : closed.tabs));
     if (before.fileTabs.some((tab) => tab.id === id)) forgetSessionFileTab(directory, sessionID, id);
     if (terminal) {
       closedTerminals.add(terminal.ptyID);
@@ -317,7 +320,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       api.deletePty(directory, terminal.ptyID).catch(() => closedTerminals.delete(terminal.ptyID));
     }
     if ((isChild && closed.wasActive) || isByKey) moveFocusAfterClose(closed.next, subagent?.target.partID);
-    if (isInTerminal) leadIntoTerminal(closed.next);
+    if (nextTerminal) leadIntoTerminal(nextTerminal.id);
     if (closed.next === null) host().onRequestClose();
   };
 

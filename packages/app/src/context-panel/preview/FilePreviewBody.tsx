@@ -15,7 +15,7 @@ import { fileEventTouchesPath } from "../diff/diffClient";
 import { CodePreview } from "../viewers/CodePreview";
 import { useKeptPlace } from "../viewers/keptPlace";
 import { getEngineFiles } from "./engineFiles";
-import { isMissingOrRefusedError, previewErrorMessage } from "./loadError";
+import { isMissingOrRefusedError, isPassingError, previewErrorMessage } from "./loadError";
 import {
   canUseLocalFileAccess,
   choosePreviewView,
@@ -149,7 +149,8 @@ function useFile(props: FilePreviewBodyProps) {
         setFailure(undefined);
       },
       (error: unknown) => {
-        if (!isCurrent()) return;
+        // The text on show outlasts a read that fails for another reason.
+        if (!isCurrent() || (isReread && isPassingError(error))) return;
         // A conversation may name a file that never existed: its tab is closed again.
         const isGone = isMissingOrRefusedError(error) || error instanceof UnsafePreviewPathError;
         if (wantedSelection.source === "assistant" && isGone && !isReread) latest.current.onClose?.();
@@ -295,7 +296,7 @@ function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: F
   const documentPath = scope === "external" ? undefined : entry.absolutePath;
   const verifier = useWorkspaceReferenceVerifier(directory, NO_PATHS, loadKey, { documentPath });
   const view = useRef<HTMLDivElement>(null);
-  useKeptPlace(view, `${entry.absolutePath}\0markdown`);
+  useKeptPlace(view, { file: `${entry.absolutePath}\0markdown` });
   const loadImage = useCallback((path: string) => loadMarkdownImage(engine, directory, path), [engine, directory]);
   const workspace =
     documentPath === undefined

@@ -1,7 +1,7 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { type MessageDescriptor, makeMessageDescriptor, translate } from "../../i18n/translate";
-import { EngineError } from "../../util/engineHttp";
+import { EngineError, isGone } from "../../util/engineHttp";
 
 /** Why a file can't be shown, as a text that follows the language of the page. */
 export class PreviewLoadError extends Error {
@@ -26,6 +26,12 @@ export function isMissingOrRefusedError(error: unknown): boolean {
   if (error instanceof PreviewLoadError) return error.message === "preview.fileMissing";
   const message = messageOf(error);
   return MISSING.test(message) || REFUSED.test(message);
+}
+
+/** Tells nothing about the file: the engine can't be reached, for example. */
+export function isPassingError(error: unknown): boolean {
+  if (error instanceof PreviewLoadError) return error.message === "wb.attachment.unavailable";
+  return error instanceof EngineError && !isGone(error);
 }
 
 export function previewErrorMessage(error: unknown): string | MessageDescriptor {

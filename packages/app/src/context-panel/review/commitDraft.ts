@@ -38,10 +38,10 @@ export function useCommitMessage(directory: string) {
   const drafts = commitDrafts(useRuntime());
   const message = useStoreValue(drafts).messages[directory] ?? "";
   const setMessage = (next: string) => drafts.keep("messages", directory, next || undefined);
-  /** After a commit that failed. What was written meanwhile stays behind it. */
+  /** After a commit that failed. What was written meanwhile stays below it. */
   const giveBack = (failed: string) => {
     const next = drafts.getSnapshot().messages[directory];
-    setMessage(next ? `${failed} ${next}` : failed);
+    setMessage(next ? `${failed}\n${next}` : failed);
   };
   return { message, setMessage, giveBack };
 }

@@ -75,10 +75,14 @@ test("programs that ask for the mouse in the oldest way get its clicks", async (
   expect(sent).toContain("\u001b[M !!");
 });
 
-test("the wheel moves `less` by three lines a notch", async () => {
+test("the wheel moves `less` by three lines a notch, also when it turns faster than the page hears of it", async () => {
   const { host, sent, print } = showTerminal("pty_pager");
   print("\u001b[?1049h ready");
   await expect.poll(() => host.textContent).toContain("ready");
-  host.querySelector(".xterm-screen")?.dispatchEvent(new WheelEvent("wheel", { bubbles: true, deltaY: 120 }));
-  expect(sent.join("")).toBe("\u001b[B".repeat(3));
+  const turn = (deltaY: number) => {
+    host.querySelector(".xterm-screen")?.dispatchEvent(new WheelEvent("wheel", { bubbles: true, deltaY }));
+    return sent.splice(0).join("").replaceAll("\u001b[", "");
+  };
+  // The last two come from a touchpad.
+  expect([120, 360, -120, 20, 20].map(turn)).toEqual(["BBB", "BBBBBBBBB", "AAA", "", "B"]);
 });

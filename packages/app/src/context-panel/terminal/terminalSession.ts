@@ -29,10 +29,11 @@ await document.fonts.load('1em "Ostrel Mono"', "W─").catch(() => {});
 const RESIZE_DELAY_MS = 150;
 /** A double click, or dragging, marks an address to copy it, and doesn't open it. */
 const SECOND_CLICK_MS = 300;
+const DRAGGING_PX = 5;
 /** About as many lines as the output holds that waits for a hidden terminal. */
 const SCROLLBACK_LINES = 50_000;
-/** Pixels that a wheel reports at least for a notch. Touchpads tell less at a time. */
-const WHEEL_NOTCH = 50;
+/** As far as the wheel moves earlier output: three lines a notch. */
+const WHEEL_PX_PER_LINE = 40;
 /** What the emulator answers by itself to a program that asks for its kind, colours, modes, cursor or focus. */
 const ANSWER = /^\u001b(?:[P\]].|\[[?>=]?[\d;]*(?:\$y|[cnRtIO]))/;
 
@@ -80,13 +81,14 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   const { host, runtime, directory, ptyID, onMenuError } = parts;
   const font = readTerminalFont(host);
   const theme = readTerminalTheme(host);
+  let pressedAt = { x: 0, y: 0 };
   let linkTimer: ReturnType<typeof setTimeout>;
-  const openLink = (event: MouseEvent, address: string) => {
-    clearTimeout(linkTimer);
-    if (event.button !== 0 || event.detail > 1) return;
+  const openLink = ({ button, detail, x, y }: MouseEvent, address: string) => {
+    const isDragged = Math.hypot(x - pressedAt.x, y - pressedAt.y) > DRAGGING_PX;
+    if (button !== 0 || detail > 1 || isDragged) return;
     linkTimer = setTimeout(() => {
       // The host says by itself why it refuses an address.
-      if (!terminal.hasSelection()) openExternalLink(address).catch(() => {});
+      openExternalLink(address).catch(() => {});
     }, SECOND_CLICK_MS);
   };
   const terminal = new Terminal({
@@ -120,13 +122,19 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     if (!shiftKey) terminal.clearSelection();
     return false;
   });
-  // In `less` and the like the wheel presses an arrow key, once a notch: with these it moves as far as elsewhere.
-  terminal.attachCustomWheelEventHandler(({ deltaY }) => {
+  // In `less` and the like the wheel presses arrow keys. The emulator presses one an event, however far the wheel turned.
+  let turned = 0;
+  terminal.attachCustomWheelEventHandler((event) => {
     const { mouseTrackingMode, applicationCursorKeysMode } = terminal.modes;
     const isPager = terminal.buffer.active.type === "alternate" && mouseTrackingMode === "none";
-    const arrow = `\u001b${applicationCursorKeysMode ? "O" : "["}${deltaY < 0 ? "A" : "B"}`;
-    if (isPager && Math.abs(deltaY) >= WHEEL_NOTCH) terminal.input(arrow.repeat(2));
-    return true;
+    if (!isPager || event.shiftKey) return true;
+    event.preventDefault();
+    turned += event.deltaY;
+    const lines = Math.trunc(turned / WHEEL_PX_PER_LINE);
+    turned %= WHEEL_PX_PER_LINE;
+    const arrow = `\u001b${applicationCursorKeysMode ? "O" : "["}${lines < 0 ? "A" : "B"}`;
+    if (lines !== 0) terminal.input(arrow.repeat(Math.abs(lines)));
+    return false;
   });
   const nameInput = () => {
     terminal.textarea?.setAttribute("aria-label", withLeavingKey(inLanguage("终端输入", "Terminal input")));
@@ -246,6 +254,11 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     void menu.open();
   };
   host.addEventListener("contextmenu", onContextMenu);
+  const onPress = ({ x, y }: MouseEvent) => {
+    clearTimeout(linkTimer);
+    pressedAt = { x, y };
+  };
+  host.addEventListener("mousedown", onPress, true);
   const onPaste = (event: ClipboardEvent) => {
     event.preventDefault();
     event.stopPropagation();
@@ -319,6 +332,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
       isLive = false;
       for (const stop of stops) stop();
       host.removeEventListener("contextmenu", onContextMenu);
+      host.removeEventListener("mousedown", onPress, true);
       host.removeEventListener("paste", onPaste, true);
       input.dispose();
       mouse.dispose();

@@ -33,7 +33,7 @@ function isLineNumber(line: number | undefined): line is number {
 export function CodePreview({ name, path, content, line, revealKey, keepsPlace = false }: CodePreviewProps) {
   const root = useRef<HTMLDivElement>(null);
   const html = useHighlightedCode(name, content);
-  const wasHere = useKeptPlace(root, path, isLineNumber(line) ? revealKey : undefined);
+  const wasHere = useKeptPlace(root, { file: path, request: isLineNumber(line) ? revealKey : undefined });
   useTargetLine(root, { line, revealKey, keepsPlace: keepsPlace || wasHere, content, html });
   return (
     <div

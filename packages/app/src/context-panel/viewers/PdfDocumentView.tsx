@@ -9,6 +9,7 @@ import {
 import { useElementSize } from "../../ui/hooks";
 import type { ReadingOwner } from "../preview/records";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "./DocumentPreviewToolbar";
+import { PDF_PLACES } from "./keptPlace";
 import { type LoadedPdf, PdfPageCanvas } from "./PdfPageCanvas";
 import {
   listPdfPages,
@@ -23,6 +24,8 @@ import { zoomBy } from "./zoom";
 import "./PdfDocumentView.css";
 
 export interface PdfDocumentViewProps {
+  /** Its path. */
+  readonly file: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly toolbar: FixedToolbarProps;
   /** Whose reading position is kept, and of which file. */
@@ -66,15 +69,15 @@ async function openSession(
 }
 
 /** The pages of a PDF. A tab that is shown again goes on where the user was reading. */
-export function PdfDocumentView({ bytes, toolbar, readingOwner }: PdfDocumentViewProps) {
+export function PdfDocumentView({ file, bytes, toolbar, readingOwner }: PdfDocumentViewProps) {
   const pane = useRef<HTMLDivElement>(null);
-  const { directory, sessionID, tabID, file } = readingOwner ?? {};
+  const { directory, sessionID, tabID } = readingOwner ?? {};
   const ownerKey = readingOwner && [directory, sessionID, tabID, file].join("\0");
   const latestOwner = useRef(readingOwner);
   latestOwner.current = readingOwner;
   const [session, setSession] = useState<PdfSession>();
   const [hasFailed, setFailed] = useState(false);
-  const reading = usePdfReading(pane, session, ownerKey);
+  const reading = usePdfReading(pane, session, file);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another owner is another reading
   useEffect(() => {
@@ -163,11 +166,7 @@ export function PdfDocumentView({ bytes, toolbar, readingOwner }: PdfDocumentVie
 /**
  * Keeps the reader's place: across sizes, zooms and visits. The reader's own scrolling and zooming always count more.
  */
-function usePdfReading(
-  pane: RefObject<HTMLElement | null>,
-  session: PdfSession | undefined,
-  ownerKey: string | undefined,
-) {
+function usePdfReading(pane: RefObject<HTMLElement | null>, session: PdfSession | undefined, file: string) {
   const size = useElementSize(pane);
   const { width = 0, height = 0 } = size ?? {};
   const [zoom, setZoom] = useState(1);
@@ -178,7 +177,6 @@ function usePdfReading(
   const pending = useRef<PdfViewport>(undefined);
   const last = useRef<PdfViewport>(undefined);
   const shown = useRef(session);
-  const shownOwner = useRef(ownerKey);
   const pageCount = session?.loaded.ratios.length ?? 0;
 
   const retain = () => {
@@ -191,6 +189,7 @@ function usePdfReading(
     const viewport = readPdfViewport(element, zoom);
     if (!viewport) return;
     last.current = viewport;
+    PDF_PLACES.set(file, viewport);
     setPage(viewport.page);
     session?.memory?.save(viewport, pageCount);
   };
@@ -198,10 +197,8 @@ function usePdfReading(
   if (shown.current !== session) {
     shown.current = session;
     marks.current.isRetained = false;
-    if (shownOwner.current !== ownerKey) last.current = undefined;
-    shownOwner.current = ownerKey;
     // A file that has changed is read on at the same place.
-    const place = session && (session.saved ?? last.current);
+    const place = session && (session.saved ?? PDF_PLACES.get(file));
     const saved = place && !marks.current.hasInteracted ? clampPdfViewport(place, pageCount) : null;
     pending.current = saved ?? undefined;
     const savedZoom = Math.min(PDF_ZOOM.max, Math.max(PDF_ZOOM.min, saved?.zoom ?? 1));

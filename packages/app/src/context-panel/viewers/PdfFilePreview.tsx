@@ -30,6 +30,7 @@ export default function PdfFilePreview(props: PdfFilePreviewProps) {
   if (!bytes) return <p className="preview-notice">{translate("preview.loadFailed")}</p>;
   return (
     <PdfDocumentView
+      file={file}
       bytes={bytes}
       readingOwner={readingOwner && { ...readingOwner, file }}
       toolbar={{

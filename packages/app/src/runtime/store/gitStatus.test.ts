@@ -42,6 +42,14 @@ test("readers of one worktree share a request; after a slow read and after failu
   expect(instance.fileStatus).toEqual([file]);
 });
 
+test("another branch shows with the next read of the files, though the engine doesn't tell of it", async () => {
+  const { runtime } = testRuntime([{ get: "/vcs", reply: { branch: "ebb" } }]);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  Object.assign(instance, { project: { ...project, sandboxes: [DIRECTORY] }, vcs: { branch: "main" } });
+  await refreshWorkspaceFileStatus(runtime, DIRECTORY, { passive: true });
+  expect(instance).toMatchObject({ vcs: { branch: "ebb" }, fileStatus: [] });
+});
+
 test("nobody is told that nothing has changed when git can't say so", async () => {
   const { runtime } = testRuntime([
     { get: "/file/status", reply: [], times: 1 },

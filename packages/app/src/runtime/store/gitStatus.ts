@@ -111,12 +111,24 @@ export interface FileStatusRefreshOptions {
 
 /** The user may have made a repository of the folder since it was opened, or checked out another branch. */
 async function findRepository({ api, store }: GitRuntime, directory: string, instance: EngineInstance): Promise<void> {
-  const project = await api.getProject(directory);
+  const project = instance.project?.vcs === "git" ? instance.project : await api.getProject(directory);
   if (project.vcs !== "git") return;
   const vcs = await api.getVcs(directory);
+  if (project === instance.project && vcs.branch === instance.vcs?.branch) return;
   store.update(() => {
     Object.assign(instance, { project, vcs });
   }, conversationUnchanged(directory));
+}
+
+/** When to read the changed files next. Another branch or another worktree makes it begin anew. */
+function scheduleOf(runtime: GitRuntime, directory: string): RefreshSchedule {
+  const fingerprint = workspaceVcsFingerprint(runtime, directory);
+  const scope = normalizeWorkspacePathKey(gitStatusDirectory(runtime.store.get(), directory));
+  const scopes = schedules(runtime);
+  const known = scopes.get(scope);
+  const schedule = known?.fingerprint === fingerprint ? known : { nextAt: 0, failures: 0, fingerprint };
+  scopes.set(scope, schedule);
+  return schedule;
 }
 
 /** Reads the changed files of a git workspace. True when there was something new. After failures it waits longer. */
@@ -127,18 +139,13 @@ export async function refreshWorkspaceFileStatus(
 ): Promise<boolean> {
   const { store } = runtime;
   const instance = store.get().instances[directory];
-  // Without an answer it stays as it was.
-  if (instance && !passive) await findRepository(runtime, directory, instance).catch(() => {});
-  if (!isUnderGit(instance)) return false;
-  const fingerprint = workspaceVcsFingerprint(runtime, directory);
-  const scope = normalizeWorkspacePathKey(gitStatusDirectory(store.get(), directory));
-  const scopes = schedules(runtime);
-  const known = scopes.get(scope);
-  const schedule = known?.fingerprint === fingerprint ? known : { nextAt: 0, failures: 0, fingerprint };
-  scopes.set(scope, schedule);
-  const waitMs = schedule.nextAt - now();
+  const waitMs = scheduleOf(runtime, directory).nextAt - now();
   // No planned wait is that long: the clock was set back.
   if (passive && waitMs > 0 && waitMs <= MAX_BACKOFF_MS) return false;
+  // Without an answer it stays as it was.
+  if (instance) await findRepository(runtime, directory, instance).catch(() => {});
+  if (!isUnderGit(instance)) return false;
+  const schedule = scheduleOf(runtime, directory);
   const started = now();
   schedule.nextAt = started + REFRESH_INTERVAL_MS;
   let files: FileStatusEntry[];
@@ -161,7 +168,7 @@ export async function refreshWorkspaceFileStatus(
   const isOutdated =
     store.get().instances[directory] !== instance ||
     !current() ||
-    workspaceVcsFingerprint(runtime, directory) !== fingerprint;
+    workspaceVcsFingerprint(runtime, directory) !== schedule.fingerprint;
   const shown = instance.fileStatus;
   if (isOutdated || (shown && fileStatusFingerprint(files) === fileStatusFingerprint(shown))) return false;
   store.update(() => {
