@@ -31,7 +31,7 @@ test("the weather is drawn behind the home view for those who turn it on", async
     Object.defineProperty(WebGL2RenderingContext.prototype, "getParameter", { value: () => "GPU" });
     if (sessionStorage.getItem("furnished")) return;
     sessionStorage.setItem("furnished", "yes");
-    localStorage.clear();
+    for (const key of Object.keys(localStorage)) if (key.startsWith("ostrel.weather")) localStorage.removeItem(key);
     localStorage.setItem("ostrel.weather.prefs.v1", JSON.stringify({ cityOverride: "哈尔滨" }));
   });
   await page.reload();

@@ -13,9 +13,8 @@ import { inTurn, openTable } from "./pageDatabase";
 /** Tells the last change that the storage has seen, by its time. */
 const LAST_KEY = "ostrel.lastPromptChange.v1";
 const START_MS = 2_000;
-/** By then the browser has surely written its storage to the disk. */
-const WRITTEN_MS = 10_000;
 const COPIED_EVERY_MS = 300_000;
+const RETRY_MS = 2_000;
 
 const table = openTable("ostrel.prompt-changes.v1", "changes");
 const readLast = () => Number(pageStorage.read(LAST_KEY) ?? 0);
@@ -30,6 +29,8 @@ const RESTORED_KEY = "ostrel.storageRestored.v1";
  * another, and behind the files that it names.
  */
 const changed = new Set<string>();
+/** Keys of changes that a full disk has refused. */
+const refused = new Set<string>();
 
 function keepChange(key: string): void {
   if (changed.size === 0) queueMicrotask(keepChanges);
@@ -42,7 +43,9 @@ function keepChanges(): void {
   const time = Math.max(Date.now(), readLast() + 1);
   const records = Object.fromEntries(keys.map((key) => [key, pageStorage.read(key)]));
   if (pageStorage.write(LAST_KEY, String(time))) {
-    inTurn(() => table.write(keys.join("\n"), { time, records })).catch(() => {});
+    inTurn(() => table.write(keys.join("\n"), { time, records })).catch(() => {
+      for (const key of keys) refused.add(key);
+    });
   }
 }
 
@@ -72,12 +75,12 @@ export const promptRecords: PageStorage = { ...createPageStorage(() => promptSto
 async function readChanges() {
   const last = readLast();
   const read = async (name: string) => {
+    const copied = Number(COPY.exec(name)?.[1]);
+    if (copied <= last) return { name, time: copied, records: {} }; // large, and not needed
     const { time, records } = asPlainRecord(await table.read(name)) ?? {};
     return { name, time: Number(time ?? 0), records: asPlainRecord(records) ?? {} };
   };
-  const isOldCopy = (name: string) => Number(COPY.exec(name)?.[1]) <= last;
-  const names = (await table.keys()).filter((name) => !isOldCopy(name));
-  const changes = await Promise.all(names.map(read));
+  const changes = await Promise.all((await table.keys()).map(read));
   return changes.sort((a, b) => a.time - b.time);
 }
 
@@ -92,19 +95,39 @@ export async function copyStorage(): Promise<void> {
   await table.write(`copy ${time}`, { time, records }, IDBKeyRange.bound("copy ", "copy:"));
 }
 
+/**
+ * Chromium forgets what it couldn't write to the disk, and writes a value again only if it changes. So once there is room
+ * again, everything changes for a moment, also what was removed.
+ */
+export async function writeAgain(): Promise<void> {
+  if (refused.size === 0) return;
+  await copyStorage();
+  for (const key of new Set([...pageStorage.keys(), ...refused])) {
+    const value = pageStorage.read(key);
+    pageStorage.write(key, `${value ?? ""} `);
+    if (value === undefined) pageStorage.remove(key);
+    else pageStorage.write(key, value);
+  }
+  refused.clear();
+}
+
 /** Gives the storage what it had missed when everything was killed, or the disk was full. */
 export async function catchUp(reload = () => location.reload()): Promise<void> {
   const changes = await waitWithAbort(readChanges(), AbortSignal.timeout(START_MS));
   // Only now: another window may have gone on meanwhile.
   const last = readLast();
+  const copied = changes.findLast(({ name }) => COPY.test(name))?.time ?? 0;
   let isRestored = false;
   for (const { name, time, records } of changes) {
     const isCopy = COPY.test(name);
     if (time <= last) {
-      if (!isCopy && time < Date.now() - WRITTEN_MS) table.remove(name).catch(() => {});
+      // The copy holds it, too. Others are needed beside the copy: what was sent since would come back with it.
+      if (time < copied) table.remove(name).catch(() => {});
       continue;
     }
     isRestored ||= isCopy;
+    // What the copy lacks was deleted before.
+    if (isCopy) pageStorage.keys().forEach(pageStorage.remove);
     // As new changes: everything may be killed again at once.
     const storage = isCopy ? pageStorage : promptRecords;
     for (const [key, value] of Object.entries(records)) {
@@ -128,5 +151,6 @@ export const promptStorageReady = catchUp().then(
 export function keepStorageCopied(): void {
   const copy = () => copyStorage().catch(() => {}); // without room the last copy stays
   setInterval(copy, COPIED_EVERY_MS);
+  setInterval(() => writeAgain().catch(() => {}), RETRY_MS);
   document.addEventListener("visibilitychange", () => document.hidden && copy());
 }
