@@ -90,6 +90,22 @@ test("what came while the stream was down is there after the reconnect", async (
   expect(instance.messages[SESSION]?.map((message) => message.id)).toEqual(["msg_1", "msg_2"]);
 });
 
+test("after all that was loaded has been taken back, what came before it is read", async () => {
+  const latest = testMessage(SESSION, "msg_3", 3);
+  const { runtime, page, send } = testRuntime([
+    { get: PAGE, reply: historyPage([testMessage(SESSION, "msg_2", 2)], true), times: 1 },
+    { get: PAGE, reply: historyPage([testMessage(SESSION, "msg_1", 1), latest]) },
+  ]);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  const load = runtime.actions.hydrate(DIRECTORY, SESSION);
+  await page.clock.advance(100);
+  await load;
+  send("message.removed", { sessionID: SESSION, messageID: "msg_2" });
+  send("message.updated", { info: latest.info });
+  await page.clock.advance(1000);
+  expect(instance.messages[SESSION]?.map((message) => message.id)).toEqual(["msg_1", "msg_3"]);
+});
+
 test("a request that comes while the lists are read again stays", async () => {
   const { runtime, page, send } = testRuntime([
     { get: "/permission", reply: [], times: 1 },

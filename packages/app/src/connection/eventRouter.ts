@@ -4,6 +4,7 @@ import type { ModelInventoryCoordinator } from "../runtime/account/modelInventor
 import type { WorkflowController } from "../runtime/core/workflowStates";
 import { type DeferredHistoryHydrator, noteDeferredEvent } from "../runtime/history/deferredHistory";
 import type { HistoryLoader } from "../runtime/history/historyLoader";
+import { getHistoryWindowState } from "../runtime/history/historyWindows";
 import type { MessageOwnershipIndex } from "../runtime/revision/messageOwnership";
 import type { SessionRevisionTracker } from "../runtime/revision/revisionTracker";
 import { trackSessionActivity } from "../runtime/session-clients/activityTracker";
@@ -115,6 +116,11 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
     const { sessionID, messageID } = properties;
     if (type === "message.removed" && typeof sessionID === "string" && typeof messageID === "string") {
       owners.removeMessage(directory, sessionID, messageID);
+      // Where the next older page begins has gone with all that was loaded.
+      const isEmpty = instanceOf(directory)?.messages[sessionID]?.length === 0;
+      if (isEmpty && getHistoryWindowState(directory, sessionID).hasOlder) {
+        history.load(directory, sessionID, false).catch(() => {});
+      }
     }
     if (type === "session.deleted") {
       const deleted = sessionOfEvent(event);

@@ -9,12 +9,7 @@ import type { WorkflowController } from "./workflowStates";
 /** What views and other modules may do. Each operation keeps the store in step with the engine. */
 export interface EngineActions extends StoreActions {
   /** Loads the large records that were left out of these visible messages. */
-  hydrateVisibleHistory(
-    directory: string,
-    sessionID: string,
-    messageIDs: readonly string[],
-    signal: AbortSignal,
-  ): Promise<void>;
+  hydrateVisibleHistory(directory: string, sessionID: string, messageIDs: readonly string[]): Promise<void>;
   /** The session whose messages are loaded first, and which is never dropped from memory. */
   selectSessionHistory(directory: string, sessionID: string): void;
   cancelSessionHistory(directory: string, sessionID: string): void;

@@ -67,7 +67,6 @@ function setUp(deferred: WindowDeferredRecord[]) {
       "/w",
       "ses_1",
       names.map((name) => `msg_${name}`),
-      new AbortController().signal,
     );
   return {
     hydrator,

@@ -46,9 +46,9 @@ export interface DeferredHistoryOptions {
 export interface DeferredHistoryHydrator {
   /**
    * Loads at most one held-back record of the visible messages, which are given with the nearest to the reader first.
-   * Call it again whenever something has changed.
+   * Call it again whenever something has changed: what is being loaded goes on, or a reader who scrolls would get nothing.
    */
-  hydrate(directory: string, sessionID: string, messageIDs: readonly string[], signal: AbortSignal): Promise<void>;
+  hydrate(directory: string, sessionID: string, messageIDs: readonly string[]): Promise<void>;
   cancel(directory: string, sessionID: string): void;
   invalidate(event: EngineEvent): void;
   dispose(): void;
@@ -220,8 +220,8 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
   }
 
   return {
-    async hydrate(directory, sessionID, messageIDs, signal) {
-      if (isDisposed || signal.aborted) return;
+    async hydrate(directory, sessionID, messageIDs) {
+      if (isDisposed) return;
       const key = sessionKey(directory, sessionID);
       visible.set(key, messageIDs);
       const shown = [...loaded].filter(([, entry]) => Number.isFinite(distanceOf(entry)));
@@ -233,12 +233,9 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
       const controller = new AbortController();
       const steps = running.get(key) ?? new Set();
       running.set(key, steps.add(controller));
-      const abort = () => controller.abort(signal.reason);
-      signal.addEventListener("abort", abort, { once: true });
       try {
         await queue(() => step(directory, sessionID, controller));
       } finally {
-        signal.removeEventListener("abort", abort);
         steps.delete(controller);
         if (steps.size === 0 && running.get(key) === steps) running.delete(key);
       }

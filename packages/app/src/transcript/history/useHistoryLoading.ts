@@ -106,17 +106,19 @@ export function useVisibleHistory(input: {
   const { actions } = useRuntime();
   const { deferred = EMPTY_LIST, nativeErrors } = window;
   const rowsInView = useRowsInView(input.containerRef, rows.map(({ id }) => id).join(" "), deferred.length > 0);
-  const isFar = ({ id }: TranscriptRow) => Number(!rowsInView.has(id));
-  const nearest = rows.toReversed().sort((a, b) => isFar(a) - isFar(b));
-  const shownIDs = visibleHistoryMessageIds(nearest.map(messagesOf), deferred, atStart, atEnd);
+  const places = rows.flatMap(({ id }, place) => (rowsInView.has(id) ? [place] : []));
+  const middle = ((places[0] ?? rows.length) + (places.at(-1) ?? rows.length)) / 2;
+  const nearest = rows
+    .map((row, place) => ({ row, distance: Math.abs(place - middle) }))
+    .sort((a, b) => a.distance - b.distance);
+  const messages = nearest.map(({ row }) => messagesOf(row));
+  const shownIDs = visibleHistoryMessageIds(messages, deferred, atStart, atEnd);
   const situation = JSON.stringify([shownIDs, deferred, [...(nativeErrors ?? [])], status]);
   const messageIDs = useKeyed([situation], () => shownIDs);
   useEffect(() => {
     if (!hydrated) return;
-    const abort = new AbortController();
     // Called even when nothing is deferred: it also tells the store which loaded records are out of view and may go.
-    void actions.hydrateVisibleHistory(directory, sessionID, messageIDs, abort.signal).catch(ignored);
-    return () => abort.abort();
+    void actions.hydrateVisibleHistory(directory, sessionID, messageIDs).catch(ignored);
   }, [actions, directory, sessionID, hydrated, messageIDs]);
   return messageIDs;
 }

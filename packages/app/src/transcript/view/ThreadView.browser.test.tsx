@@ -880,7 +880,7 @@ test("a conversation that was taken back far shows nothing of what came later, a
 });
 
 test("large records are loaded first where the reader is", async () => {
-  const entries = longConversation(30);
+  const entries = longConversation(90);
   const window = entries.map(({ info }) => ({ id: info.id, created: info.time.created }));
   const deferred = window.map(({ id: messageID, created }) => {
     return { kind: "part", messageID, partID: `prt_${messageID}`, revision: "a".repeat(64), bytes: 100, created };
@@ -898,9 +898,16 @@ test("large records are loaded first where the reader is", async () => {
       ({ path }) => new URLSearchParams(path.split("history/content?")[1]).get("messageID") ?? [],
     );
   await expect.poll(asked).toContain(window.at(-1)?.id);
+  // What is being loaded goes on while the reader scrolls.
+  for (let turns = 0; turns < 10; turns += 1) await turnWheel(view.transcript, -100);
+  const atEnd = asked();
+  expect(new Set(atEnd).size).toBe(atEnd.length);
   await userEvent.wheel(view.transcript, { delta: { y: -20_000 } });
   await expect.poll(asked).toContain(window[0]?.id);
-  expect(asked().length).toBeLessThan(20);
+  expect(asked().length).toBeLessThan(atEnd.length + 15);
+  // What comes next is read next.
+  await expect.poll(asked).toContain(window[14]?.id);
+  expect(asked()).not.toContain(window[25]?.id);
 });
 
 test("the words that a stop or an error cut off can still be read, the steps before them fold", async () => {
