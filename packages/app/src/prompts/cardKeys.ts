@@ -4,7 +4,7 @@ import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey } from "../ui/layers";
 import { isApplePlatform, keyCharacter } from "../ui/shortcuts";
 import { endTyping, noteTyping, typedInto } from "../ui/typing";
-import { findWriter } from "../ui/writers";
+import { findLetterTaker, findWriter } from "../ui/writers";
 import {
   areKeysTaken,
   CONVERSATION,
@@ -67,7 +67,10 @@ function keysOf(card: Card): Keys {
   const isInside = frame.contains(focus);
   const place = isInside && isField(focus) ? focus : frame;
   if (isEarly(card) || areKeysTaken() || !isInView(place)) return "none";
-  if (isField(focus)) return isInside ? "all but digits" : "none";
+  if (isField(focus) && isInside) return "all but digits";
+  // An empty composer that a new question has just covered keeps the focus for letters only.
+  if (focus.closest(".question-covered-composer") && frame.closest(".question-dock")) return "all but Enter";
+  if (isField(focus)) return "none";
   if (isFocusLost()) return "none";
   if (isInside && (isNewest || kind === "panel")) return isControl(focus) ? "all but Enter" : "all";
   if (!isNewest) return "none";
@@ -159,7 +162,7 @@ function onKeyDown(event: KeyboardEvent): void {
   } else if (isPress && isEarly(own)) swallow(event);
   else if (isField(target)) return;
   else if (able.length === 0) takeCharacter(event, own?.frame);
-  else if (name === "digit" && (own || isFocusLost())) {
+  else if (name === "digit" && (own || (isFocusLost() && !findLetterTaker()))) {
     // More digits of a number may follow: the window's shortcuts must not get them.
     noteTyping(document.body);
     swallow(event);

@@ -394,6 +394,30 @@ test("who begins a prompt before the question can have been read writes it in th
   expect([composer()?.textContent, sent("/question")]).toEqual(["我2 tests", []]);
 });
 
+test("a number answers a question that has just come, and Escape puts it aside, though the composer has the focus", async () => {
+  const { send, sent } = await open([{ post: "/question/*/reply", reply: true }]);
+  // However slow the machine is, the question stays new.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ask = async (id: string) => {
+    composer()?.focus();
+    send("question.asked", question(id));
+    await expect.poll(() => panel()?.dataset["keys"]).toBe("all but Enter");
+    expect(document.activeElement).toBe(composer());
+  };
+  const onKey = vi.fn();
+  composer()?.addEventListener("keydown", onKey);
+  await ask("que_1");
+  await userEvent.keyboard("2");
+  await expect.poll(() => sent("/question")).toHaveLength(1);
+  send("question.replied", { sessionID: SESSION, requestID: "que_1" });
+  await expect.poll(panel).toBeNull();
+  await ask("que_2");
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(panel).toBeNull();
+  expect([composer()?.textContent, onKey.mock.calls]).toEqual(["", []]);
+});
+
 test("keys after a click on a choice are for the question, and Enter right after it doesn't send the begun prompt", async () => {
   const { send, sent } = await open([{ post: "/question/*/reply", reply: true }]);
   await userEvent.click(composer() ?? document.body);
@@ -498,6 +522,21 @@ test("a number that is begun while a question takes the composer's place answers
 const SIZES = ["Small", "Large", "Huge"].map((label) => ({ label }));
 const pages = (count: number) =>
   Array.from({ length: count }, (_, index) => ({ header: "Size", question: `Size ${index + 1}?`, options: SIZES }));
+
+test("what is typed into a web page keeps its digits while a question waits", async () => {
+  await open([{ get: "/question", reply: [question("que_1")] }]);
+  await expect.poll(panel).not.toBeNull();
+  const guest = document.body.appendChild(document.createElement("shell-guest"));
+  onTestFinished(() => guest.remove());
+  guest.tabIndex = 0;
+  guest.focus();
+  let typed = "";
+  guest.addEventListener("keydown", ({ key }) => {
+    typed += key;
+  });
+  await userEvent.keyboard("pier 21");
+  expect(typed).toBe("pier 21");
+});
 
 test("the pages of a question turn as fast as the user presses, and answers count on each", async () => {
   const { sent } = await open([
