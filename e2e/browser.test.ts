@@ -55,7 +55,7 @@ afterAll(async () => {
 });
 
 const view = () => page.locator("shell-guest:visible");
-const addressField = () => page.getByTestId("browser-pane").getByRole("textbox").filter({ visible: true });
+const addressField = () => page.getByTestId("browser-pane").locator("input").filter({ visible: true });
 
 /** Has the agent open an address, and gives what the browser has answered. */
 async function browse(url: string): Promise<string> {
@@ -130,14 +130,14 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   const pane = page.getByTestId("browser-pane");
   await pane.getByRole("button", { name: "添加网页标注" }).click();
   await pane.locator(".annotation-picker").click();
-  const note = pane.locator(".annotation-card textarea:focus");
-  await note.waitFor();
+  const note = pane.locator(".annotation-card textarea");
+  await note.and(page.locator(":focus")).waitFor();
   await page.keyboard.type("A wider");
   await guestPage()?.goto(site);
   await page.locator('shell-guest[aria-label^="Tide tables"]').waitFor();
   await page.keyboard.type(" field");
+  await page.getByTestId("composer-input").press("Escape");
   expect(await note.inputValue()).toBe("A wider field");
-  await page.keyboard.press("Escape");
   await guests.close();
 
   // The error for an unreachable address stays: the browser doesn't load it again by itself.
@@ -145,7 +145,9 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   const unreachable = await listen(closed);
   closed.close();
   await enter(unreachable);
-  const retry = page.getByTestId("browser-pane").getByRole("button", { name: "重试" });
+  const retry = pane.getByRole("button", { name: "重试" });
+  await retry.click();
+  await note.press("Escape");
   await retry.waitFor();
   expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
   expect(await retry.isVisible()).toBe(true);

@@ -649,10 +649,12 @@ test.each([
   expect(get("words")).toHaveProperty("value", result);
 });
 
-test("the middle button pastes nothing into a field elsewhere", async () => {
+test("the middle button pastes into a field or at its edge, and nothing elsewhere", async () => {
   await show(
     <>
-      <textarea data-testid="words" defaultValue="Half" />
+      <div data-testid="composer-shell" style={{ padding: 20 }}>
+        <textarea data-testid="words" defaultValue="Half" />
+      </div>
       <p data-testid="text" style={{ userSelect: "text" }}>
         Ebb
       </p>
@@ -662,6 +664,13 @@ test("the middle button pastes nothing into a field elsewhere", async () => {
   await userEvent.click(get("words"));
   await userEvent.click(get("text"), { button: "middle" });
   expect(get("words")).toHaveProperty("value", "Half");
+  const pasted: boolean[] = [];
+  const note = ({ defaultPrevented }: MouseEvent) => pasted.push(!defaultPrevented);
+  window.addEventListener("mouseup", note);
+  for (const id of ["text", "words"]) await userEvent.click(get(id), { button: "middle" });
+  await userEvent.click(get("composer-shell"), { button: "middle", position: { x: 5, y: 5 } });
+  window.removeEventListener("mouseup", note);
+  expect(pasted).toEqual([false, true, true]);
 });
 
 test("after a click into a text the caret is back in the field, but keys that scroll go to the text", async () => {

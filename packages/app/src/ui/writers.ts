@@ -27,6 +27,8 @@ const IN_SEARCH = ".search *";
 /** Its messages, what asks in it, and the composer with its buttons. */
 const CONVERSATION = "[data-testid='thread-view']";
 const COMPOSER = "[data-testid='composer-input']";
+/** Looks like a part of the field. */
+const COMPOSER_EDGE = "[data-testid='composer-shell']";
 
 let isMouse = false;
 /** The field that had the focus when the mouse was pressed. */
@@ -132,7 +134,9 @@ function onRelease(event: MouseEvent): void {
   const { type, button, target } = event;
   const { activeElement: focus } = document;
   // On Linux the middle button pastes into the field with the focus, wherever the mouse is.
-  if (button === 1 && !(target instanceof Element && target.closest(":read-write,.xterm"))) event.preventDefault();
+  const takesPaste =
+    target instanceof Element && (target.closest(":read-write,.xterm") ?? target.matches(COMPOSER_EDGE));
+  if (button === 1 && !takesPaste) event.preventDefault();
   const selection = getSelection();
   const field = findWriter();
   if (!(focus instanceof HTMLElement) || (type === "mouseup" && focus.matches(`${ARROW_ITEMS},${PAGEABLE}`))) return;

@@ -73,6 +73,8 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       if (event.key !== "Escape" || event.defaultPrevented || isComposingKey(event)) return;
       if (layer.current?.closest("[inert]")) return; // behind another tab
+      const { activeElement: focus } = document;
+      if (focus?.matches(":read-write") && !layer.current?.contains(focus)) return; // meant for another field
       event.preventDefault();
       event.stopPropagation();
       latestClose.current();

@@ -93,16 +93,22 @@ export function WorkingTreeDiffBody(props: WorkingTreeDiffBodyProps) {
   const [retries, setRetries] = useState(0);
   const generation = useRef(0);
 
-  useEffect(
-    () =>
-      runtime.store.subscribe(() => {
-        if (!fileEventTouchesPath(runtime, reviewDirectory, path)) return;
-        generation.current += 1;
-        getDiffPreviewClient(runtime).invalidate(reviewDirectory, path);
-        setInvalidations((count) => count + 1);
-      }),
-    [runtime, reviewDirectory, path],
-  );
+  useEffect(() => {
+    const readAgain = () => {
+      generation.current += 1;
+      getDiffPreviewClient(runtime).invalidate(reviewDirectory, path);
+      setInvalidations((count) => count + 1);
+    };
+    const stopListening = runtime.store.subscribe(() => {
+      if (fileEventTouchesPath(runtime, reviewDirectory, path)) readAgain();
+    });
+    // The user may have changed it in another program.
+    window.addEventListener("focus", readAgain);
+    return () => {
+      stopListening();
+      window.removeEventListener("focus", readAgain);
+    };
+  }, [runtime, reviewDirectory, path]);
 
   const revisionKey = JSON.stringify([status, additions, deletions, invalidations, retries]);
   useEffect(() => {

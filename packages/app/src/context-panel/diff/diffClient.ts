@@ -1,10 +1,9 @@
 import { systemTimers, withTimeout } from "@ostrel/protocol/async";
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { EngineEvent } from "@ostrel/protocol/engine";
-import { asPlainRecord } from "@ostrel/protocol/records";
+import { isCommandEnd } from "../../markdown/references/invalidation";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
-import { COMMAND_TOOLS, normalizeToolName } from "../../thread/models/toolFamilies";
 import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
 import { isAbsoluteWorkspacePath, isEquivalentPath, joinWorkspacePath } from "../../util/paths";
 import { perOwner } from "../../util/store";
@@ -94,19 +93,10 @@ export function createDiffPreviewClient(transport: RequestTransport): DiffPrevie
   };
 }
 
-/** The end of a command or a turn. Not every engine tells which files were written meanwhile. */
-function isEndOfCommand(event: EngineEvent | undefined): boolean {
-  const { type, properties } = event?.payload ?? {};
-  if (type === "session.status") return asPlainRecord(properties?.["status"])?.["type"] === "idle";
-  const part = type === "message.part.updated" ? asPlainRecord(properties?.["part"]) : undefined;
-  const isOver = /^(completed|error)$/.test(String(asPlainRecord(part?.["state"])?.["status"]));
-  return isOver && COMMAND_TOOLS.has(normalizeToolName(part?.["tool"]));
-}
-
 /** Which files an event may have changed; nothing for an event that changes none. */
 function filesTouchedBy(event: EngineEvent | undefined): ((directory: string, path: string) => boolean) | undefined {
   const { type, properties } = event?.payload ?? {};
-  if (type === "vcs.branch.updated" || isEndOfCommand(event)) return () => true;
+  if (type === "vcs.branch.updated" || isCommandEnd(event, event?.directory ?? "")) return () => true;
   const file = properties?.["file"];
   if ((type !== "file.edited" && type !== "file.watcher.updated") || typeof file !== "string") return undefined;
   const changed = isAbsoluteWorkspacePath(file) ? file : joinWorkspacePath(event?.directory ?? "", file);

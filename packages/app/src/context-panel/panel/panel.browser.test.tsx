@@ -335,6 +335,14 @@ test("a diff is read again when its file is edited, though its counts stay the s
   added = "by a command";
   world.send("session.status", { sessionID: "ses_1", status: { type: "idle" } });
   await expect.poll(shown).toBe("by a command");
+  added = "in the background";
+  const shell = { id: "sh_1", sessionID: "ses_1", status: "exited" } as const;
+  world.send("shell.started", { info: { ...shell, type: "shell", command: "make", status: "running", startedAt: 1 } });
+  world.send("shell.exited", shell);
+  await expect.poll(shown).toBe("in the background");
+  added = "in another program";
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(shown).toBe("in another program");
 });
 
 test("a file on show is read again when the agent or another program has edited it", async () => {

@@ -3,10 +3,8 @@ import { lazy, type ReactNode, type RefObject, Suspense, useCallback, useEffect,
 import { type MessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
 import { Markdown } from "../../markdown/Markdown";
 import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
-import { isCommandEnd } from "../../markdown/references/invalidation";
 import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWorkspaceReferenceVerifier";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
-import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { useLatest } from "../../ui/hooks";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
@@ -195,9 +193,7 @@ function useEditCount(
       setCount((last) => last + 1);
     };
     const stopListening = runtime.store.subscribe(() => {
-      const mayBeEdited =
-        fileEventTouchesPath(runtime, directory, path) || isCommandEnd(currentRuntimeEvent(runtime), directory);
-      if (isOfWorkspace && mayBeEdited) void countOnce();
+      if (isOfWorkspace && fileEventTouchesPath(runtime, directory, path)) void countOnce();
     });
     // The user may have changed it in another program.
     window.addEventListener("focus", countOnce);
@@ -315,7 +311,7 @@ function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: F
         className="preview-document"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: long texts scroll here, so the keyboard must reach it
         tabIndex={0}
-        role="region"
+        role="document" // in a region the space bar scrolls, also after half a prompt
         aria-label={entry.relativePath}
       >
         <Markdown

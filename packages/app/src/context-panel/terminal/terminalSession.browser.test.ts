@@ -1,5 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { watchKeys } from "../../prompts/cardKeys";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { keepFocus } from "../../ui/keptFocus";
 import { newTerminals } from "./newTerminals";
 import { createTerminalSession } from "./terminalSession";
 
@@ -85,4 +88,21 @@ test("the wheel moves `less` by three lines a notch, also when it turns faster t
   };
   // The last two come from a touchpad.
   expect([120, 360, -120, 20, 20].map(turn)).toEqual(["BBB", "BBBBBBBBB", "AAA", "", "B"]);
+});
+
+test("the rest of a command doesn't land in the composer when the terminal is covered", async () => {
+  onTestFinished(keepFocus());
+  watchKeys();
+  const composer = document.body.appendChild(document.createElement("textarea"));
+  composer.dataset["testid"] = "composer-input";
+  onTestFinished(() => composer.remove());
+  const { host, sent, print } = showTerminal("pty_covered");
+  print("ready");
+  await expect.poll(() => host.textContent).toContain("ready");
+  globalThis.__ostrelTerm?.focus();
+  await userEvent.keyboard("git");
+  host.hidden = true;
+  await expect.poll(() => document.activeElement).toBe(document.body);
+  await userEvent.keyboard("diff");
+  expect([sent.join(""), composer.value]).toEqual(["git", ""]);
 });

@@ -5,6 +5,7 @@ import { Terminal } from "@xterm/xterm";
 import { inLanguage, subscribeLocale } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { keyCharacter } from "../../ui/shortcuts";
+import { noteTyping } from "../../ui/typing";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceAuditValue } from "../../util/audit";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
@@ -122,6 +123,9 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     if (!shiftKey) terminal.clearSelection();
     return false;
   });
+  // The emulator cancels the events by which the page knows where the user types. If the terminal is covered, the rest of a
+  // command must not land in the composer.
+  terminal.onKey(() => noteTyping(terminal.textarea ?? host));
   // In `less` and the like the wheel presses arrow keys. The emulator presses one an event, however far the wheel turned.
   let turned = 0;
   terminal.attachCustomWheelEventHandler((event) => {

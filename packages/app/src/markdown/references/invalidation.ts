@@ -3,7 +3,7 @@ import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { eventTouches } from "../../runtime/store/eventEffects";
-import { normalizeToolName } from "../../thread/models/toolFamilies";
+import { COMMAND_TOOLS, normalizeToolName } from "../../thread/models/toolFamilies";
 
 /** Counts the events after which an answer about files may be another one. */
 
@@ -30,7 +30,7 @@ export function isCommandEnd(event: EngineEvent | undefined, directory: string):
   if (event?.directory !== directory) return false;
   const { type, properties } = event.payload;
   if (type === "session.status") return asPlainRecord(properties?.["status"])?.["type"] === "idle";
-  return type === "shell.exited" || endedTool(event) === "bash";
+  return type === "shell.exited" || COMMAND_TOOLS.has(endedTool(event) ?? "");
 }
 
 export function isWorkspaceFileChangeEvent(

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { SessionActionsMenu } from "./SessionActionsMenu";
 
-test("the menu stays open when the list changes its order", async () => {
+test("the menu stays open when the list changes its order while an answer scrolls", async () => {
   const place = document.createElement("div");
   document.body.append(place);
   const root = createRoot(place);
@@ -27,5 +27,7 @@ test("the menu stays open when the list changes its order", async () => {
   await expect.poll(isShown).toBe(true);
   show(["Gauges", "Tides"]);
   await expect.poll(() => [...place.querySelectorAll("button")].indexOf(first as HTMLButtonElement)).toBe(1);
+  place.firstElementChild?.dispatchEvent(new Event("scroll"));
+  await new Promise(requestAnimationFrame);
   expect(isShown()).toBe(true);
 });

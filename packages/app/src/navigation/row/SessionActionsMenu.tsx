@@ -71,7 +71,9 @@ function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
     });
     const start = triggerRef.current?.getBoundingClientRect();
     const onResize = () => close.current();
-    const onScroll = () => {
+    const onScroll = ({ target }: Event) => {
+      // An answer beside the list scrolls all the time.
+      if (!(target instanceof Node && target.contains(triggerRef.current))) return;
       const box = triggerRef.current?.getBoundingClientRect();
       const hasMoved =
         !box || !start || Math.abs(box.top - start.top) > MOVED_PX || Math.abs(box.left - start.left) > MOVED_PX;
