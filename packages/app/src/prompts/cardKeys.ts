@@ -158,6 +158,8 @@ function onKeyDown(event: KeyboardEvent): void {
   if (name && card) {
     swallow(event);
     endTyping();
+    // The next Escape must not stop the agent.
+    if (isField(target) && !card.frame.contains(target)) card.frame.focus({ preventScroll: true });
     card.options.current.keys[name]?.(Number(key));
   } else if (isPress && isEarly(own)) swallow(event);
   else if (isField(target)) return;

@@ -413,7 +413,8 @@ test("a number answers a question that has just come, and Escape puts it aside, 
   send("question.replied", { sessionID: SESSION, requestID: "que_1" });
   await expect.poll(panel).toBeNull();
   await ask("que_2");
-  await userEvent.keyboard("{Escape}");
+  // The second press must not stop the agent.
+  await userEvent.keyboard("{Escape}{Escape}");
   await expect.poll(panel).toBeNull();
   expect([composer()?.textContent, onKey.mock.calls]).toEqual(["", []]);
 });
