@@ -101,8 +101,10 @@ export function useVisibleHistory(input: {
   readonly rows: readonly TranscriptRow[];
   readonly atStart: boolean;
   readonly atEnd: boolean;
+  /** What came later was taken back, and isn't needed. */
+  readonly lastTime: number | undefined;
 }): readonly string[] {
-  const { directory, sessionID, hydrated, status, window, rows, atStart, atEnd } = input;
+  const { directory, sessionID, hydrated, status, window, rows, atStart, atEnd, lastTime = 0 } = input;
   const { actions } = useRuntime();
   const { deferred = EMPTY_LIST, nativeErrors } = window;
   const rowsInView = useRowsInView(input.containerRef, rows.map(({ id }) => id).join(" "), deferred.length > 0);
@@ -112,7 +114,8 @@ export function useVisibleHistory(input: {
     .map((row, place) => ({ row, distance: Math.abs(place - middle) }))
     .sort((a, b) => a.distance - b.distance);
   const messages = nearest.map(({ row }) => messagesOf(row));
-  const shownIDs = visibleHistoryMessageIds(messages, deferred, atStart, atEnd);
+  const kept = deferred.filter(({ created }) => created <= lastTime);
+  const shownIDs = visibleHistoryMessageIds(messages, kept, atStart, atEnd);
   const situation = JSON.stringify([shownIDs, deferred, [...(nativeErrors ?? [])], status]);
   const messageIDs = useKeyed([situation], () => shownIDs);
   useEffect(() => {

@@ -910,6 +910,33 @@ test("large records are loaded first where the reader is", async () => {
   expect(asked()).not.toContain(window[25]?.id);
 });
 
+test("large records of what was taken back aren't loaded", async () => {
+  const entries = longConversation(20);
+  const deferred = entries.map(({ info: { id: messageID, time } }) => {
+    const size = { revision: "a".repeat(64), bytes: 100, created: time.created };
+    return { kind: "part", messageID, partID: `prt_${messageID}`, ...size };
+  });
+  const window = entries.map(({ info }) => ({ id: info.id, created: info.time.created }));
+  const history = { version: 1, view: "bounded-v1", messages: entries, deferred, window, incomplete: false };
+  const revert = { messageID: window[4]?.id ?? "" };
+  const view = await openThread({
+    entries,
+    answers: [
+      { get: "/session", reply: [{ ...sessionRecord(SESSION), revert }] },
+      { get: "/session/*/message/page", reply: { ...history, hasMore: false, nextCursor: null } },
+      { get: "/session/*/history/content", status: 500 },
+    ],
+  });
+  const asked = () =>
+    view.engine.requests.flatMap(
+      ({ path }) => new URLSearchParams(path.split("history/content?")[1]).get("messageID") ?? [],
+    );
+  // The furthest from the reader comes last.
+  await expect.poll(asked).toContain(window[0]?.id);
+  await frames(10);
+  expect(asked()).not.toContain(window[10]?.id);
+});
+
 test("the words that a stop or an error cut off can still be read, the steps before them fold", async () => {
   const [first, second] = [prompt("Explain"), prompt("Look")];
   const cutOff = (error: MessageError) => ({ finish: "" as const, error });

@@ -69,6 +69,7 @@ export function Transcript(props: TranscriptProps) {
     rows,
     atStart: window.start === 0,
     atEnd: window.end === model.rows.length,
+    lastTime: model.revertMessageID ? model.messagesThroughRevert.at(-1)?.time.created : Number.POSITIVE_INFINITY,
   });
   const isPainted = useFirstVisiblePaint(scroll.containerRef, hydrated, rowCount);
   // Older messages are loaded until there is something to show.
