@@ -643,6 +643,19 @@ test("an answer keeps its lines", async () => {
   await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Red\nor blue"]] }]);
 });
 
+test("Enter sends an answer in one's own words, though the choices above it fill the panel", async () => {
+  const options = Array.from({ length: 20 }, (_, index) => ({ label: `Shade ${index}` }));
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1", { questions: [{ ...COLOUR, options }] })] },
+    { post: "/question/*/reply", reply: true },
+  ]);
+  await focusOn(await vi.waitUntil(panel));
+  await userEvent.keyboard("Green");
+  await expect.poll(() => keysOf(panel())).toBe("all but digits");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Green"]] }]);
+});
+
 test("a double click answers one question, not the next one too", async () => {
   const size = { header: "Size", question: "Which size?", options: [{ label: "Small" }, { label: "Large" }] };
   const { sent } = await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, size] })] }]);
