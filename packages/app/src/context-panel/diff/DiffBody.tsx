@@ -70,6 +70,13 @@ type PreviewState =
 
 const LOADING: PreviewState = { kind: "loading" };
 
+/** After most commands a file is still the same, and a long one would take a while to be drawn anew. */
+function keepSame(last: PreviewState, next: PreviewState): PreviewState {
+  if (last.kind !== "ready" || next.kind !== "ready") return next;
+  const isSame = JSON.stringify(last.preview) === JSON.stringify(next.preview);
+  return isSame ? { ...next, preview: last.preview } : next;
+}
+
 function previewMessage({ binary, reason, truncated }: BoundedDiffPreview): MessageKey | undefined {
   if (binary) return "wb.review.binary";
   if (reason === "unsupported") return "wb.review.previewUnsupportedFile";
@@ -116,7 +123,7 @@ export function WorkingTreeDiffBody(props: WorkingTreeDiffBodyProps) {
     const controller = new AbortController();
     const started = generation.current;
     const show = (next: PreviewState) => {
-      if (!controller.signal.aborted && generation.current === started) setState(next);
+      if (!controller.signal.aborted && generation.current === started) setState((last) => keepSame(last, next));
     };
     // What is on show stays until the new answer comes, but isn't passed off as current.
     setState((last) => (last.kind === "ready" ? { ...last, isOutdated: true } : LOADING));
@@ -157,7 +164,8 @@ export function WorkingTreeDiffBody(props: WorkingTreeDiffBodyProps) {
     return <p className="diff-state">{translate(message ?? nothing)}</p>;
   }
   return (
-    <div className="working-tree-diff" aria-busy={isOutdated || undefined}>
+    // Not `aria-busy`: a `:has()` looks for that, and all lines would get their styles anew.
+    <div className="working-tree-diff" data-outdated={isOutdated || undefined}>
       {message && (
         <p className="diff-state" role="status">
           {translate(message)}

@@ -5,6 +5,7 @@ import type { WorkspaceMode } from "../../state/activeSession";
 import { focusRightPanelTab, type RightPanelOwner } from "../../state/paneRequests";
 import { subagentTargetsFingerprint } from "../../thread/models/tasks/subagents";
 import { useLatest, useStoreValue } from "../../ui/hooks";
+import { endTyping } from "../../ui/typing";
 import { isPaneLeavingKey, LEAVING_KEY_LABEL } from "../leavingKey";
 import { FileActions } from "./FileActions";
 import { PaneLayers } from "./PaneLayers";
@@ -107,6 +108,7 @@ function Panel(props: PanelProps) {
         if (isPaneLeavingKey(event) && activeTab !== null) {
           event.preventDefault();
           event.stopPropagation();
+          endTyping(); // what is typed next is a prompt, not the rest of a command
           focusRightPanelTab(activeTab);
         }
       }}

@@ -3,11 +3,15 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { createThreadWorld, DIRECTORY as directory, prompt, reply, type ThreadWorld, tool } from "../../../test/thread";
+import { highlightDiffRows } from "../../activity/output/diffRows";
 import { setLocale } from "../../i18n/translate";
 import { refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
 import { getSessionTabState, markConversationStarted } from "../../state/viewMemory";
+import { noteTyping, typedInto } from "../../ui/typing";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
 import type { PaneRequest, PreviewAttempt, WorkbenchPane } from "./requests";
+
+vi.mock("../../activity/output/diffRows", { spy: true });
 
 let world: ThreadWorld;
 let place: HTMLElement;
@@ -345,6 +349,18 @@ test("a diff is read again when its file is edited, though its counts stay the s
   await expect.poll(shown).toBe("in another program");
 });
 
+test("a diff that is still the same after a command isn't drawn anew", async () => {
+  await tell([entry("a.ts")]);
+  render({ requests: [open("diff")] });
+  const reads = () => sent("/file/diff?path=a.ts").length;
+  await expect.poll(() => find(".diff-add .diff-token")).not.toBeNull();
+  const [drawn, read] = [vi.mocked(highlightDiffRows).mock.calls.length, reads()];
+  world.send("session.status", { sessionID: "ses_1", status: { type: "idle" } });
+  await expect.poll(reads).toBeGreaterThan(read);
+  await expect.poll(() => find("[data-outdated]")).toBeNull();
+  expect(vi.mocked(highlightDiffRows)).toHaveBeenCalledTimes(drawn);
+});
+
 test("a file on show is read again when the agent or another program has edited it", async () => {
   let content = "before";
   world.engine.answer({ get: "/file/content", reply: () => ({ content }) });
@@ -522,8 +538,10 @@ test("what is typed before an opened pane is there does nothing, then or later",
   const address = () => find<HTMLInputElement>('[data-testid="browser-pane"] input');
   await expect.poll(() => address()?.matches(":focus")).toBe(true);
   expect(address()?.value).toBe("");
-  // The one key that leads out of every pane.
+  // The one key that leads out of every pane. What is typed next isn't the rest of what was typed there.
+  noteTyping(document.body);
   await userEvent.keyboard("{Control>}{F6}{/Control}");
+  expect(typedInto()).toBeUndefined();
   await expect.poll(() => document.activeElement?.getAttribute("data-right-tab-id")).toBe("browser:1");
 });
 
