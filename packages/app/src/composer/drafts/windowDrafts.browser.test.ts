@@ -127,6 +127,14 @@ test("after a restart all drafts come back one after the other, the newest first
   ]);
 });
 
+test("a start that reloads until its storage is complete is no reload of a window, which would wait for others", async () => {
+  const own = testStorage();
+  createWindowDrafts(testStorage(), own, undefined);
+  expect(own.keys()).toEqual([]);
+  await promptStorageReady;
+  expect(own.keys()).toHaveLength(1);
+});
+
 test("a full storage keeps a draft as long as its window, and lets it go on in another one", async () => {
   const [first, second] = [await openWindow(), await openWindow()];
   second.write("written before");

@@ -72,7 +72,6 @@ export function createWindowDrafts(
 ): WindowDrafts {
   const knownName = own.read(NAME_KEY);
   const name = knownName ?? `window-${crypto.randomUUID()}`;
-  own.write(NAME_KEY, name);
   // Held for as long as the window shows a page.
   void claims?.claim(name, RELOAD_MS);
   let field: { readonly place: string; readonly onWindowEnd: () => void; writtenAt: number } | undefined;
@@ -151,7 +150,11 @@ export function createWindowDrafts(
         storage.keys().some((key) => NAMING_KEY.test(key) && storage.read(key)?.includes(id)),
       ),
   };
-  void promptStorageReady.then(() => shared.keys().forEach(awaitEnd));
+  void promptStorageReady.then(() => {
+    // Only now: a start that gives the storage back reloads, and the page after it is as new as this one.
+    own.write(NAME_KEY, name);
+    shared.keys().forEach(awaitEnd);
+  });
   onOtherWindow((key, { newValue }) => key && newValue && awaitEnd(key));
   return drafts;
 }
