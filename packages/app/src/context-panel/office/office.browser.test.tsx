@@ -821,9 +821,14 @@ test("a document that changes, is shown again or gets larger is read on at the s
   await expect.poll(() => paper()?.body.textContent).toContain("old 199");
   const scroller = () => paper()?.scrollingElement ?? place;
   await expect.poll(() => scroller().scrollHeight).toBeGreaterThan(1_000);
-  scroller().scrollTop = 600;
-  // The place is known with the next frame.
-  await new Promise(requestAnimationFrame);
+  const scrollTo600 = async () => {
+    scroller().scrollTop = 600;
+    // The place is known with the next frame.
+    await new Promise(requestAnimationFrame);
+    return scroller().scrollTop;
+  };
+  // New pages are fitted once more when their room was measured. A scroll just before that isn't known yet.
+  await expect.poll(scrollTo600).toBe(600);
   const view = () => [scroller().scrollTop, paper()?.querySelector("section")?.getBoundingClientRect().width];
   const before = view();
   show("letter.docx", letter("new"));
