@@ -14,7 +14,7 @@ import { Button } from "../../ui/Button";
 import { useLocalCalendarDay } from "../../ui/hooks";
 import { Skeleton } from "../../ui/Progress";
 import { type MarkState, StateMark } from "../../ui/StateMark";
-import { useSameWhileEqual } from "../../ui/useKeyed";
+import { useKeyed, useSameWhileEqual } from "../../ui/useKeyed";
 import { pathBaseName } from "../../util/paths";
 import { useMinuteClock } from "../row/clocks";
 import { LastUsed } from "../row/LastUsed";
@@ -65,7 +65,10 @@ export interface RecentSessionListProps {
 export function RecentSessionList(props: RecentSessionListProps) {
   const { catalog, filters, actions, onSelect } = props;
   const runtime = useRuntime();
-  const { rows, isSettled } = useRecentRows(catalog);
+  const { rows: latestRows, isSettled } = useRecentRows(catalog);
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  // A row that leaves the list would take its open menu along: until that closes, all rows stay.
+  const rows = useKeyed([isMenuOpen || latestRows], () => latestRows);
   const unread = useUnreadSessionKeys();
   const clock = useMinuteClock();
   const today = useLocalCalendarDay(filters.date !== "all");
@@ -101,6 +104,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
       openWindow: openWindow && ((session) => openWindow(session.directory, session)),
       fork: fork && ((session) => fork(session.directory, session)),
       remove: actions && ((session) => void remove(session, () => actions.remove(session.directory, session))),
+      menuChange: setMenuOpen,
     };
   }, [actions, onSelect, open, remove]);
   const toggle = (directory: string, flag: keyof RecentGroupView) => {

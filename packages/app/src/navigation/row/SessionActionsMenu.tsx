@@ -16,6 +16,7 @@ export interface SessionActionsMenuProps {
   readonly onOpenInNewWindow?: (() => void) | undefined;
   readonly onFork?: (() => void) | undefined;
   readonly onDelete?: (() => void) | undefined;
+  readonly onOpenChange?: ((isOpen: boolean) => void) | undefined;
   readonly disabled?: boolean;
 }
 
@@ -60,9 +61,14 @@ interface OpenMenuProps extends SessionActionsMenuProps {
 }
 
 function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
-  const { label, onRename, onOpenInNewWindow, onFork, onDelete } = props;
+  const { label, onRename, onOpenInNewWindow, onFork, onDelete, onOpenChange } = props;
   const renameRef = useRef<HTMLButtonElement>(null);
   const close = useLatest(onClose);
+
+  useEffect(() => {
+    onOpenChange?.(true);
+    return () => onOpenChange?.(false);
+  }, [onOpenChange]);
 
   useEffect(() => {
     const frame = requestAnimationFrame(() => {

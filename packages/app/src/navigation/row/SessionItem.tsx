@@ -28,6 +28,8 @@ export interface SessionItemActions {
   readonly openWindow?: ((session: SessionInfo) => void) | undefined;
   readonly fork?: ((session: SessionInfo) => void) | undefined;
   readonly remove?: ((session: SessionInfo) => void) | undefined;
+  /** Told when the menu of a row opens or closes. */
+  readonly menuChange?: (isOpen: boolean) => void;
 }
 
 export interface SessionItemProps {
@@ -81,7 +83,7 @@ function statusText(state: DisplayedState, queueItem: SendQueueEntry | undefined
 /** A conversation in a list. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, actions, projectName, usedAt, age, deleting = false, unreadCompletion = false } = props;
-  const { rename, openWindow, fork, remove } = actions;
+  const { rename, openWindow, fork, remove, menuChange } = actions;
   useLocale();
   const title = listedTitle(session);
   const directory = projectName === undefined ? undefined : session.directory;
@@ -126,6 +128,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         onOpenInNewWindow={openWindow && (() => openWindow(session))}
         onFork={fork && (() => fork(session))}
         onDelete={remove && (() => remove(session))}
+        onOpenChange={menuChange}
       />
     </div>
   );
