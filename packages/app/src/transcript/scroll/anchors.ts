@@ -1,6 +1,6 @@
 import type { ReadingPosition } from "../rows/base/geometry";
 import { SCROLL_EPSILON_PX } from "./position";
-import { findLiveRow, findRowElement, listRowsOf, rowKeyOf, viewportAnchorOf } from "./rowElements";
+import { findLiveRow, findRowElement, isInViewport, listRowsOf, rowKeyOf, viewportAnchorOf } from "./rowElements";
 import { findWordsBelow, topOfWords, type Words } from "./wordsInView";
 
 export function contentTopOf(container: HTMLElement, element: Element): number {
@@ -14,7 +14,9 @@ export function contentTopOf(container: HTMLElement, element: Element): number {
 interface Mark {
   readonly messageID: string;
   readonly row: HTMLElement;
-  /** Without them the row itself is the mark. */
+  /** The button of what the reader has opened or closed last. */
+  readonly toggle?: HTMLElement;
+  /** Without them and a button the row itself is the mark. */
   readonly words?: Words | undefined;
   readonly top: number;
 }
@@ -22,11 +24,16 @@ interface Mark {
 /** The best mark first. The other one stands in when it is gone. */
 export type ScrollAnchor = readonly [Mark, ...Mark[]];
 
-export function captureAnchor(container: HTMLElement): ScrollAnchor | undefined {
+export function captureAnchor(container: HTMLElement, toggle?: HTMLElement): ScrollAnchor | undefined {
   const { top: edge, bottom } = container.getBoundingClientRect();
   const toContent = container.scrollTop - edge;
   const { topmost, anchor } = viewportAnchorOf(container);
   const marks: Mark[] = [];
+  const toggled = toggle?.closest<HTMLElement>(".thread-message");
+  if (toggle && toggled?.dataset["messageId"] && isInViewport(container, toggle)) {
+    const top = toggle.getBoundingClientRect().top + toContent;
+    marks.push({ messageID: toggled.dataset["messageId"], row: toggled, toggle, top });
+  }
   // A row that begins above the view may change there: only its words in sight tell where the reader is. Between a
   // prompt and its running answer a line may come at the end: then the answer stays, if it fills half of the view.
   const live = findLiveRow(container);
@@ -67,10 +74,11 @@ export function followAnchor(
 
 function findMark(
   container: HTMLElement,
-  { messageID, row, words }: Mark,
+  { messageID, row, toggle, words }: Mark,
 ): { row: HTMLElement; top: number } | undefined {
   const topIn = (each: HTMLElement): number | undefined => {
     if (!container.contains(each) || each.offsetHeight === 0) return undefined;
+    if (toggle) return each.contains(toggle) ? toggle.getBoundingClientRect().top : undefined;
     return words ? topOfWords(each, words) : each.getBoundingClientRect().top;
   };
   const known = topIn(row);

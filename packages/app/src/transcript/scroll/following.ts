@@ -196,9 +196,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     return drawing.reachesStart && drawing.reachesEnd && container.scrollHeight <= container.clientHeight;
   }
 
-  function captureReader(): void {
+  /** What was opened stays in its place until the reader scrolls, also when the text above it breaks into other lines. */
+  function captureReader(toggle = anchor?.[0].toggle): void {
     const isHeld = !isPinned() || contentAtToggle !== undefined;
-    anchor = container && isHeld ? captureAnchor(container) : undefined;
+    anchor = container && isHeld ? captureAnchor(container, toggle) : undefined;
   }
 
   /** Holds what the reader looks at in its place. */
@@ -458,7 +459,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       const isLate = frame === PICTURE_MAX_FRAMES - 1;
       if (frame < TOGGLE_SETTLE_FRAMES - 1 || (!isLate && isLoading(element))) return;
       stop();
-      settleToggle(wasOpen);
+      settleToggle(element, wasOpen);
     });
     const isSeen = isInViewport(container, element);
     step = { kind: "toggling", anchor: isSeen ? captureToggle(container, element) : undefined, stop };
@@ -469,7 +470,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (target instanceof HTMLImageElement && !target.hasAttribute("src")) beforeDisclosureToggle(target);
   }
 
-  function settleToggle(wasOpen: boolean): void {
+  function settleToggle(element: HTMLElement, wasOpen: boolean): void {
     step = undefined;
     if (!container || !facts) return;
     const distance = distanceToEnd(container);
@@ -478,7 +479,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     // again, they are back at the end.
     if (facts.running || isNearEnd) setPinned(isNearEnd);
     if (isPinned() && !(wasOpen && distance <= 1)) contentAtToggle = facts.lastRowContent();
-    captureReader();
+    captureReader(element);
   }
 
   /** Ends the current step: the reader's input, or a newer step, takes its place. */

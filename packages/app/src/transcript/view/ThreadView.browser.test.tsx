@@ -581,10 +581,13 @@ test("what was opened at the end stays in place when something above it gets hig
   toggle?.click();
   await frames(8);
   const before = topOf(toggle);
-  const [above] = rows(transcript);
-  if (above) above.style.paddingTop = "500px";
-  await frames(4);
-  expect(Math.abs(topOf(toggle) - before)).toBeLessThan(1);
+  // Far above, and in view right above it: a narrower text has more lines everywhere.
+  const near = rows(transcript).findLast((row) => topOf(row) < before - 40);
+  for (const above of [rows(transcript)[0], near]) {
+    if (above) above.style.paddingBottom = "300px";
+    await frames(4);
+    expect(Math.abs(topOf(toggle) - before)).toBeLessThan(1);
+  }
   toggle?.click();
   await frames(8);
   const last = rows(transcript).at(-1);
