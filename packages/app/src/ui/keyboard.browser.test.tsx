@@ -682,6 +682,15 @@ test("after a click into a text the caret is back in the field, but keys that sc
         Ebb and flow
       </div>
       <p style={{ userSelect: "text" }}>Slack</p>
+      <div data-testid="context-aside">
+        <button type="button" role="tab" data-testid="tab" style={{ userSelect: "none" }}>
+          Files
+        </button>
+        <p data-testid="name" style={{ userSelect: "none" }}>
+          tides.txt
+        </p>
+        <p style={{ userSelect: "text" }}>High at noon</p>
+      </div>
     </>,
   );
   get("text").addEventListener("keydown", ({ key }) => keys.push(key));
@@ -701,6 +710,11 @@ test("after a click into a text the caret is back in the field, but keys that sc
   await userEvent.click(get("text"));
   await press("{Control>}a{/Control}");
   expect(String(getSelection()).trim()).toBe("Ebb and flow");
+  for (const id of ["name", "tab"]) {
+    await userEvent.click(get(id));
+    await press("{Control>}a{/Control}");
+    expect(String(getSelection()).trim()).toBe("High at noon");
+  }
   await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
   expect(focused()).toBe("text");
 });

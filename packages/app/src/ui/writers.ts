@@ -27,10 +27,14 @@ const IN_SEARCH = ".search *";
 /** Its messages, what asks in it, and the composer with its buttons. */
 const CONVERSATION = "[data-testid='thread-view']";
 const COMPOSER = "[data-testid='composer-input']";
+/** What "Select all" may mean. A tab stands for its panel. */
+const SELECTABLE = "[tabindex]:not([role='tab']),[data-testid='context-aside']";
 /** Looks like a part of the field. */
 const COMPOSER_EDGE = "[data-testid='composer-shell']";
 
 let isMouse = false;
+/** What the mouse was pressed on last. */
+let pressed: Element | undefined;
 /** The field that had the focus when the mouse was pressed. */
 let writer: HTMLElement | undefined;
 /** The empty field that was clicked last, until something is written. */
@@ -104,7 +108,7 @@ export function useCover(isCovering: boolean, ref: RefObject<HTMLElement | null>
 function onPress(event: MouseEvent): void {
   isMouse = true;
   const { activeElement: focus } = document;
-  const pressed = event.target instanceof Element ? event.target : undefined;
+  pressed = event.target instanceof Element ? event.target : undefined;
   if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
   else if (!keepsCaret(writer)) writer = undefined;
   // After a commit or a side question a click into the conversation leads on to the next prompt.
@@ -205,8 +209,9 @@ function onKey(event: KeyboardEvent): void {
 
 /** "Select all" means the text that was clicked. The browser would take all others along, and the draft. */
 function onSelectStart(event: Event): void {
-  const region = document.activeElement?.closest("[tabindex]");
-  if (event.target !== document.body || !region) return;
+  const { activeElement: focus, body } = document;
+  const region = (focus === body ? pressed : focus)?.closest(SELECTABLE);
+  if (event.target !== body || !region) return;
   event.preventDefault();
   getSelection()?.selectAllChildren(region);
 }
