@@ -606,13 +606,13 @@ test("links of a document lead to what lies beside it, never out of the workspac
 test("links of an answer lead to files without an ending, to folders and to lines", async () => {
   const opened: string[] = [];
   show({
-    text: "[a](Makefile) [b](src/) [c](file:///work/src/a.ts#L3-L9) [d](mailto:a@example.org)",
+    text: "[a](Makefile) [b](src/) [c](file:///work/src/a.ts#L3-L9) [d](mailto:a@example.org) [e](Makefile#L7)",
     workspaceDirectory: "/work",
     onWorkspacePreview: (target) => opened.push(target),
   });
   await expect.poll(() => host.querySelector("[data-workspace-path]")).not.toBeNull();
   for (const link of host.querySelectorAll("a")) link.click();
-  expect(opened).toEqual(["/work/Makefile", "/work/src", "/work/src/a.ts#L3"]);
+  expect(opened).toEqual(["/work/Makefile", "/work/src", "/work/src/a.ts#L3", "/work/Makefile:7"]);
 });
 
 test("pictures beside a document come through its loader, each once", async () => {

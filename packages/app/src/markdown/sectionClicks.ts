@@ -89,7 +89,8 @@ function openHref(href: string, actions: SectionActions): void {
   const path = directory === undefined ? undefined : resolveRelativeLink("", link);
   if (fileUrl !== undefined) requestOpenLocalFileLink(fileUrl);
   else if (onWorkspacePreview && isFileLikeReferenceIn(directory, href)) onWorkspacePreview(href);
-  else if (directory !== undefined && path) onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)));
+  else if (directory !== undefined && path)
+    onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)) + lineOf(href));
   else if (!WEB_ADDRESS.test(href)) return;
   else if (onOpenURL) onOpenURL(href);
   else dispatchOpenDetail({ kind: "url", url: href });

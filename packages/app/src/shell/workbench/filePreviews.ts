@@ -15,6 +15,7 @@ import { resolveFileReferenceInWorkspace } from "../../thread/models/references"
 import type { ReadReceipt } from "../../transcript/view/ThreadView";
 import { fileUrlToPath } from "../../util/fileLinks";
 import { onPageEvent } from "../../util/pageEvents";
+import { trimTrailingSeparators } from "../../util/paths";
 import type { SessionNavigation } from "../navigation/sessionNavigation";
 import type { ShellContext } from "../navigation/shellContext";
 import type { Workbench } from "./workbench";
@@ -176,7 +177,7 @@ export function createFilePreviews(
   };
 
   const openLocalLink = async (url: string) => {
-    const path = fileUrlToPath(url);
+    const path = trimTrailingSeparators(fileUrlToPath(url) ?? "");
     if (!path) return fail("preview.blocked");
     if (resolveFileReferenceInWorkspace(directory, path)) return preview(path);
     const { sessionID, isCurrent } = begin();
