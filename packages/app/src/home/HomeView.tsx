@@ -9,7 +9,7 @@ import { useSessionOverviewSnapshots } from "../session/lists/overviewPoller";
 import type { NotificationRecord } from "../session/notices/notificationRecords";
 import type { WorkspaceMode } from "../state/activeSession";
 import { useProjectGroups } from "../state/projectGroupStore";
-import { readWorkspaceList } from "../state/workspaces";
+import { projectName, readWorkspaceList } from "../state/workspaces";
 import { Button } from "../ui/Button";
 import { useSameWhileEqual } from "../ui/useKeyed";
 import { isTextField, leadFocus } from "../ui/writers";
@@ -204,7 +204,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
                 onClosePanel={closePanel}
               />
             </aside>
-            {scratch.isOpen && <ScratchComposer scratch={scratch} />}
+            {scratch.isOpen && <ScratchComposer scratch={scratch} project={projectName(directory)} />}
           </HomeStage>
         );
       case "grid":

@@ -3,12 +3,12 @@ import { formatRailRelativeTime } from "../navigation/row/relativeTime";
 import { sessionMark } from "../navigation/row/SessionItem";
 import { taskLifecycleLabelKey } from "../session/lifecycle/state";
 import type { SessionSummary } from "../session/lifecycle/summaries";
-import { listedTitle } from "../session/titles/autoTitle";
+import { useRowTitle } from "../session/titles/useListedTitle";
+import { projectName } from "../state/workspaces";
 import { Initial } from "../ui/Badge";
 import { Row } from "../ui/List";
 import { StateMark } from "../ui/StateMark";
 import { hueForLabel } from "../util/hash";
-import { pathBaseName } from "../util/paths";
 
 export interface RecentSessionRowProps {
   readonly session: SessionSummary;
@@ -20,8 +20,8 @@ export interface RecentSessionRowProps {
 export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowProps) {
   const { id, directory, activity, lifecycle } = session;
   const mark = sessionMark(lifecycle);
-  const project = pathBaseName(directory);
-  const title = listedTitle(session, translate("home.untitledSession"));
+  const project = projectName(directory);
+  const title = useRowTitle(session, translate("home.untitledSession"));
   return (
     <Row
       kind="recent-row"

@@ -2,9 +2,9 @@ import { useMemo } from "react";
 import { useLocale } from "../i18n/useLocale";
 import { relativeTimeLabel } from "../navigation/row/relativeTime";
 import type { WorkspaceSummary } from "../session/lifecycle/summaries";
+import { projectName } from "../state/workspaces";
 import { useSameWhileEqual } from "../ui/useKeyed";
 import { hueForLabel } from "../util/hash";
-import { pathBaseName } from "../util/paths";
 import type { PlanetState } from "./galaxy/view/Glyphs";
 import type { GalaxyProject } from "./galaxy/view/projects";
 import { findParentWorkspaces } from "./nesting";
@@ -40,7 +40,7 @@ export function useGalaxyProjects(
     () =>
       summaries.map((summary): GalaxyProject => {
         const { directory, latestActivity } = summary;
-        const label = pathBaseName(directory);
+        const label = projectName(directory);
         return {
           id: directory,
           label,

@@ -106,12 +106,13 @@ test("a question waits for the user, in each window, and its answer ends that", 
 
 test("a conversation doesn't change with what another one streams", async () => {
   testPage();
+  // The event of a session's creation, or a list that the window still reads, would change both, too.
+  const [quiet, busy] = [await engine.seed(directory, 0), await engine.seed(directory, 0)];
   const window = openTestWindow(engine);
   const { runtime } = window;
   await runtime.actions.hydrateInstance(directory);
-  const quiet = await runtime.actions.createSession(directory);
-  const busy = await runtime.actions.createSession(directory);
   for (const { id } of [quiet, busy]) await runtime.actions.hydrateSession(directory, id);
+  await runtime.actions.resync(directory);
   const tracker = requireRevisionTracker(runtime);
   const summaries = getWorkspaceSessionSummaries(runtime);
   const read = (id: string) => [
@@ -249,9 +250,15 @@ test.each([
     ];
     return updates.map((update) => ({ emit: "session.execution.updated", properties: { sessionID, ...update } }));
   };
-  await engine.rules([{ route: `GET /session/${child.id}`, body: child }]);
+  const last = finish(parent);
+  // The page also asks, and tells of no end that the engine doesn't know then.
+  const executions = last.slice(-1).map(({ properties }) => properties.execution);
+  await engine.rules([
+    { route: `GET /session/${child.id}`, body: child },
+    { route: `GET /session/${parent.id}/execution`, body: { protocolVersion: 1, executions, missing: [] } },
+  ]);
   const created = { emit: "session.created", properties: { sessionID: child.id, info: child } };
-  await engine.steps([...(isListed ? [created] : []), ...finish(child), ...finish(parent)], parent.id);
+  await engine.steps([...(isListed ? [created] : []), ...finish(child), ...last], parent.id);
   await runtime.actions.sendPrompt(directory, parent.id, {
     messageID: createMessageID(Date.now()),
     parts: [{ type: "text", text: "go" }],

@@ -6,6 +6,7 @@ import {
   closeProjectTab,
   moveProjectTab,
   openProjectTab,
+  projectName,
   readOpenProjectTabs,
   readStoredWorkspaceList,
   readWorkspaceList,
@@ -41,6 +42,17 @@ describe("the workspace list", () => {
     ["broken JSON", { [LISTS[0]]: "[" }, undefined, undefined, []],
   ] as const)("reads %s", (_, content, directory, mode, expected) => {
     expect(readWorkspaceList(testStorage(content), directory, mode)).toEqual(expected);
+  });
+
+  it("tells folders of the same name apart", () => {
+    const list = ["/w/acme/src/web", "/w/globex/src/web", "C:\\web", "/w/acme"];
+    const storage = testStorage({ [LISTS[0]]: list });
+    expect(list.map((directory) => projectName(directory, storage))).toEqual([
+      "acme/src/web",
+      "globex/src/web",
+      "C:/web",
+      "acme",
+    ]);
   });
 
   it("forgets a workspace with all that belongs to it, and can take back which one was active", () => {

@@ -1,5 +1,6 @@
 import { isNonBlankText } from "@ostrel/protocol/records";
-import type { KeyValueStorage } from "../util/storage";
+import { nameAmong, pathBaseName } from "../util/paths";
+import { type KeyValueStorage, localPageStorage } from "../util/storage";
 import type { WorkspaceMode } from "./activeSession";
 import { readStoredJson } from "./storedJson";
 
@@ -59,6 +60,19 @@ export function readWorkspaceList(storage: KeyValueStorage, directory?: string, 
   const isNew = mode && directory && stored.length > 0 && !stored.includes(directory);
   const list = isNew && readText(storage, ACTIVE_KEY) === null ? [directory, ...stored] : stored;
   return sortPinnedWorkspacesFirst(storage, list);
+}
+
+/** The names of the projects in one stored list: they are asked for with each event. */
+let names = { list: "", known: new Map<string, string>() };
+
+/** What a project is called: its folder's name, led by the folders above where others end alike. */
+export function projectName(directory: string, storage = localPageStorage()): string {
+  if (!storage) return pathBaseName(directory);
+  const list = LIST_KEYS.map((key) => readText(storage, key)).join("\n");
+  if (names.list !== list) names = { list, known: new Map() };
+  const name = names.known.get(directory) ?? nameAmong(readStoredWorkspaceList(storage) ?? [], directory);
+  names.known.set(directory, name);
+  return name;
 }
 
 export function writeWorkspaceList(storage: KeyValueStorage, list: readonly string[]): void {

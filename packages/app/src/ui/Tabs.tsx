@@ -66,6 +66,10 @@ export function TabList(props: TabListProps) {
         aria-orientation={vertical ? "vertical" : undefined}
         className={[kind === "dock" ? "dock-list" : "ptabs", className].filter(Boolean).join(" ")}
         onKeyDown={handleKey}
+        // A wheel that turns only up and down must reach the tabs that are out of view, too. With Shift it does so itself.
+        onWheel={({ currentTarget, deltaX, deltaY, shiftKey }) => {
+          if (deltaX === 0 && !shiftKey) currentTarget.scrollLeft += deltaY;
+        }}
       >
         {children}
       </div>

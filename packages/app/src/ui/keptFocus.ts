@@ -1,7 +1,7 @@
 import { isTabStop, listControls } from "./layers";
 import { isTextEntryElement } from "./shortcuts";
 import { isBegun, typedInto, watchTyping } from "./typing";
-import { isByMouse, watchWriters } from "./writers";
+import { isByMouse, isReading, watchWriters } from "./writers";
 
 /**
  * A button that goes away takes the focus along, and what is typed next is lost. So after a key the nearest control that is
@@ -15,6 +15,8 @@ const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
 const FIELD = "[data-testid='composer-input']";
 /** Cards that ask the user: the focus is moved neither into one nor out of one, only back to the card itself. */
 const CARD = ".prompt,.question-dock";
+/** What is read, not pressed: it may go because the user has scrolled on, and nothing beside it is meant next. */
+const TEXT = "section,[role='region'],[role='document']";
 /** A key that is pressed so soon after the focus has moved was meant for the control that has gone. */
 export const SETTLE_MS = 400;
 /** A control that can't be used for a while. It gets the focus back. */
@@ -30,6 +32,15 @@ let moved: { readonly to: HTMLElement; readonly settledAt: number } | undefined;
 export function moveFocus(to: HTMLElement, settleMs = SETTLE_MS): void {
   to.focus({ preventScroll: true });
   moved = { to, settledAt: performance.now() + settleMs };
+}
+
+/** Gives the keys that scroll to a text that the user has just opened. They stay with a question, also with one to come. */
+export function leadIntoText(text: HTMLElement | null): void {
+  const { activeElement } = document;
+  if (!text || !isReading() || activeElement?.closest(CARD)) return;
+  // A clicked tab keeps the focus when a question comes, and so does its text.
+  if (activeElement?.matches("[role='tab']")) text.focus({ preventScroll: true });
+  else moveFocus(text, 0);
 }
 
 /** Nothing has the focus, or an element that `moveFocus` gave it to and that the user hasn't used yet. */
@@ -116,9 +127,10 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
     if (!part) {
       if (leadsToNext) takeOver((isInDialog && opener) || gone);
     } else if (!isVisible(left)) {
-      const next = leadsToNext
-        ? remaining.map((place) => findNext(gone, place)).find(Boolean)
-        : part.closest(".composer")?.querySelector<HTMLElement>(FIELD);
+      const next =
+        leadsToNext && !left.matches(TEXT)
+          ? remaining.map((place) => findNext(gone, place)).find(Boolean)
+          : part.closest(".composer")?.querySelector<HTMLElement>(FIELD);
       if (next) moveFocus(next);
       else remaining.some(takesFocus);
     } else if (left.matches(HELD)) {

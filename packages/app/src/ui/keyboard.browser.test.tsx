@@ -10,7 +10,7 @@ import { Button } from "./Button";
 import { Select, Switch } from "./Choice";
 import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
-import { keepFocus, SETTLE_MS } from "./keptFocus";
+import { keepFocus, leadIntoText, SETTLE_MS } from "./keptFocus";
 import { Menu, MenuCheck, MenuItem } from "./Menu";
 import { Splitter } from "./Splitter";
 import { Tab, TabList } from "./Tabs";
@@ -412,6 +412,25 @@ test("a tooltip shows at once for the keyboard, describes its button, and goes w
   expect([target.title, target.getAttribute("aria-describedby")]).toEqual(["native", null]);
 });
 
+test("a tooltip goes when its button is scrolled, not when an answer beside it scrolls", async () => {
+  await show(
+    <>
+      <p data-testid="answer">Text</p>
+      <button type="button" data-tip="Send" data-testid="send">
+        x
+      </button>
+      <Tooltips />
+    </>,
+  );
+  await userEvent.hover(get("send"));
+  const isDescribed = () => get("send").hasAttribute("aria-describedby");
+  await expect.poll(isDescribed).toBe(true);
+  get("answer").dispatchEvent(new Event("scroll"));
+  expect(isDescribed()).toBe(true);
+  host.dispatchEvent(new Event("scroll"));
+  expect(isDescribed()).toBe(false);
+});
+
 test("the image viewer starts at its close button and closes by the ground around it", async () => {
   await show(<Layers />);
   get("image-open").focus();
@@ -531,12 +550,13 @@ test("a button that goes away leaves the focus to the next one, where the key th
 });
 
 test.each([
-  ["in mid-sentence leads to no button", "Half a", null],
-  ["after Enter leads to the next one", "All{Enter}", "a"],
-])("a field that goes away %s", async (_title, keys, next) => {
-  const page = (hasField: boolean) => (
+  ["a field that goes away in mid-sentence leads to no button", "input", "Half a", null],
+  ["a field that goes away after Enter leads to the next one", "input", "All{Enter}", "a"],
+  ["a text that one has scrolled away leads to no button", "section", "{Home}", null],
+])("%s", async (_title, tag, keys, next) => {
+  const page = (isThere: boolean) => (
     <>
-      {hasField && <input data-testid="words" />}
+      {isThere && createElement(tag, { "data-testid": "words", tabIndex: 0 })}
       <Changes onUndo={() => {}} />
     </>
   );
@@ -546,6 +566,22 @@ test.each([
   await show(<main>{page(false)}</main>);
   await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
   expect(document.activeElement?.getAttribute("data-testid")).toBe(next);
+});
+
+test("a text that is opened by a click gets the keys that scroll, but never those of a question", async () => {
+  await show(
+    <div className="context-panel">
+      <p data-testid="row">Row</p>
+      <pre data-testid="text" tabIndex={-1} />
+      <div className="prompt" data-testid="question" tabIndex={-1} />
+    </div>,
+  );
+  await userEvent.click(get("row"));
+  leadIntoText(get("text"));
+  expect(focused()).toBe("text");
+  get("question").focus();
+  leadIntoText(get("text"));
+  expect(focused()).toBe("question");
 });
 
 test("a click never takes the focus from a begun sentence, nor does a removed button pass it on", async () => {

@@ -171,7 +171,11 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
   document.addEventListener("pointerup", release, anywhere);
   document.addEventListener("pointercancel", release, anywhere);
   document.addEventListener("click", hide, anywhere);
-  document.addEventListener("scroll", hide, anywhere);
+  const onScroll = ({ target }: Event): void => {
+    // An answer beside the element scrolls all the time.
+    if (current && target instanceof Node && target.contains(current)) hide();
+  };
+  document.addEventListener("scroll", onScroll, anywhere);
   document.addEventListener(
     "keydown",
     (event) => {

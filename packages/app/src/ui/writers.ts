@@ -35,6 +35,8 @@ const COMPOSER_EDGE = "[data-testid='composer-shell']";
 let isMouse = false;
 /** What the mouse was pressed on last. */
 let pressed: Element | undefined;
+/** Whether that was in the side panel. The click may have removed it since. */
+let isInPanel = false;
 /** The field that had the focus when the mouse was pressed. */
 let writer: HTMLElement | undefined;
 /** The empty field that was clicked last, until something is written. */
@@ -85,6 +87,9 @@ export function leadFocus(to: HTMLElement | null | undefined): void {
   if (!isTextField(document.activeElement)) to?.focus({ preventScroll: true });
 }
 
+/** The user has clicked in the side panel last, and isn't writing in a field. */
+export const isReading = (): boolean => isMouse && isInPanel && !findWriter();
+
 /**
  * While a view covers the field in which the user writes, the view has the focus: Enter would send text that can't be
  * seen. Afterwards the field gets it back.
@@ -109,6 +114,7 @@ function onPress(event: MouseEvent): void {
   isMouse = true;
   const { activeElement: focus } = document;
   pressed = event.target instanceof Element ? event.target : undefined;
+  isInPanel = Boolean(pressed?.closest(".context-panel"));
   if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
   else if (!keepsCaret(writer)) writer = undefined;
   // After a commit or a side question a click into the conversation leads on to the next prompt.

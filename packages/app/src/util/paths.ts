@@ -265,6 +265,15 @@ export function pathBaseName(path: string): string {
   return path.split(/[/\\]/).findLast((segment) => segment !== "") ?? path;
 }
 
+/** What tells a path from these others: its last segment, led by the folders above where others end alike. */
+export function nameAmong(paths: readonly string[], path: string): string {
+  const others = paths.filter((other) => !isEquivalentPath(other, path)).map((other) => other.replaceAll("\\", "/"));
+  const [last = path, ...above] = path.split(/[/\\]/).filter(Boolean).toReversed();
+  let name = last;
+  for (const folder of above) if (others.some((other) => other.endsWith(`/${name}`))) name = `${folder}/${name}`;
+  return name;
+}
+
 /** In lower case and without the dot; empty for names without one, and for names like ".env". */
 export function fileExtension(path: string): string {
   const name = path.split(/[/\\]/).at(-1) ?? "";

@@ -3,6 +3,8 @@ import { Check, Circle, FileDiff, Minus } from "lucide-react";
 import { useContext } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { Markdown } from "../../markdown/Markdown";
+import { SHOWN_PLANS } from "../../state/viewMemory";
 import type { ToolItem } from "../../thread/models/displayItems";
 import { memoryToolActivityLabel } from "../../thread/models/memoryLabels";
 import { askedQuestions, formatAnswerList } from "../../thread/models/questionAnswers";
@@ -231,6 +233,7 @@ function PlainTool(props: PlainToolProps) {
   const errorView = error && <ToolErrorView tool={part.tool} error={error} status={status} />;
 
   if (tool === "plan_exit") {
+    const plan = isLiveActivityStatus(status) ? undefined : clean(SHOWN_PLANS.get(part.id));
     return (
       <ActivityCard
         testId="plan-activity-card"
@@ -241,6 +244,7 @@ function PlainTool(props: PlainToolProps) {
         meta={counts}
         icon={toolIcon(tool)}
       >
+        {plan && <Markdown text={plan} workspaceDirectory={directory} />}
         {errorView ||
           (toolView.output !== undefined && <ToolOutputText output={toolView.output} empty="(no output)" />)}
       </ActivityCard>

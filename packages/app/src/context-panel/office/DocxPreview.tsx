@@ -65,10 +65,15 @@ function layOutFormulas(container: HTMLElement): void {
   }
 }
 
-/** A paragraph's number has the letters of its mark, which is the first of its runs. */
-function styleNumbers(container: HTMLElement): void {
+/**
+ * A paragraph's number has the letters of its mark, which is the first of its runs. The letters of the basic style are
+ * those of all runs whose paragraph names no style: the renderer gives them those of the document's defaults.
+ */
+function mendStyles(container: HTMLElement): void {
   for (const style of container.querySelectorAll("style")) {
-    style.textContent = style.textContent.replaceAll(":before {", " > :first-child::before {");
+    style.textContent = style.textContent
+      .replaceAll(":before {", " > :first-child::before {")
+      .replace(/\.docx p, (?=p\.\S+ span {)/, "$&.docx span:where(p:not([class*=docx_]) span:not(span span)), ");
   }
 }
 
@@ -98,7 +103,7 @@ async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedD
   container.append(...(await render(parsed, OPTIONS)));
   if (parsed.numberingPart) countLists(container, parsed.numberingPart);
   layOutFormulas(container);
-  styleNumbers(container);
+  mendStyles(container);
   // Word stretches them to their frames.
   for (const picture of container.querySelectorAll("svg > image")) picture.setAttribute("preserveAspectRatio", "none");
   const sections = [...container.querySelectorAll<HTMLElement>(PAGE_SELECTOR)];

@@ -32,7 +32,7 @@ export function SealedFrame({ title, styles, onReady }: SealedFrameProps) {
       title={title}
       sandbox="allow-same-origin"
       referrerPolicy="no-referrer"
-      srcDoc={`<!doctype html><meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY}"><style>${styles}</style>`}
+      srcDoc={`<!doctype html><html lang="${document.documentElement.lang}"><meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY}"><style>${styles}</style>`}
       onLoad={fill}
     />
   );

@@ -598,7 +598,7 @@ test("clauses have the numbers that Word gives them, also where a page ends with
   expect(pages.map(({ textContent }) => textContent)).toEqual(["ab", "cd", "ef", "ghijk"]);
 });
 
-test("a number has the letters of its paragraph's mark, and the texts of a centred table keep their side", async () => {
+test("numbers have the letters of their mark, plain texts those of the basic style, and a centred table's keep their side", async () => {
   const numbered = (mark: string) =>
     `<w:p><w:pPr><w:pStyle w:val="1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>${mark}</w:pPr><w:r><w:t>引言</w:t></w:r></w:p>`;
   const centre = '<w:jc w:val="center"/>';
@@ -614,6 +614,7 @@ test("a number has the letters of its paragraph's mark, and the texts of a centr
         }),
         "word/numbering.xml": `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:lvlText w:val="%1"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
         "word/styles.xml": `<w:styles ${WORD}><w:docDefaults><w:rPrDefault><w:rPr><w:b/></w:rPr></w:rPrDefault></w:docDefaults>
+          <w:style w:type="paragraph" w:styleId="a" w:default="1"><w:name w:val="Normal"/><w:rPr><w:b w:val="0"/></w:rPr></w:style>
           <w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/><w:rPr><w:sz w:val="60"/></w:rPr></w:style>
           <w:style w:type="table" w:styleId="t"><w:name w:val="t"/><w:tblPr>${centre}</w:tblPr></w:style></w:styles>`,
       },
@@ -625,8 +626,9 @@ test("a number has the letters of its paragraph's mark, and the texts of a centr
       return content.includes("counter") && `${fontSize} ${fontWeight}`;
     });
   await expect.poll(numbers).toEqual(["40px 700", "20px 700", false]);
-  const cell = paper()?.querySelector("td p");
-  expect(cell && getComputedStyle(cell).textAlign).toBe("start");
+  const cell = paper()?.querySelector("td span");
+  const { textAlign, fontWeight } = getComputedStyle(cell ?? document.body);
+  expect({ textAlign, fontWeight }).toEqual({ textAlign: "start", fontWeight: "400" });
 });
 
 test("a text stands as far behind its number as Word puts it", async () => {

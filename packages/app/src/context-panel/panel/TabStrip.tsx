@@ -8,6 +8,7 @@ import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { useElementSize } from "../../ui/hooks";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { Tab, TabList } from "../../ui/Tabs";
+import { nameAmong } from "../../util/paths";
 import { LAUNCHER_ATTRIBUTE, type PanelController, type PanelState } from "./panelController";
 import { openPanelTool, panelToolIcon, rightPanelTools } from "./panelTools";
 import { findPanelTool, type PanelTabs, shownTerminals, tabOrder } from "./tabs";
@@ -108,7 +109,9 @@ function describeTab(tabs: PanelTabs, id: string, { running, exitedPtyIDs }: Tab
   }
   const file = tabs.fileTabs.find((tab) => tab.id === id);
   if (file) {
-    const name = nameOf(file);
+    const path = file.selection?.request.absolutePath;
+    const paths = tabs.fileTabs.flatMap(({ selection }) => selection?.request.absolutePath ?? []);
+    const name = path ? nameAmong(paths, path) : nameOf(file);
     return {
       name,
       label: translate("conversation.panel.view", { name }),

@@ -7,6 +7,7 @@ import { highlightDiffRows } from "../../activity/output/diffRows";
 import { setLocale } from "../../i18n/translate";
 import { refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
 import { getSessionTabState, markConversationStarted } from "../../state/viewMemory";
+import { keepFocus } from "../../ui/keptFocus";
 import { noteTyping, typedInto } from "../../ui/typing";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
 import type { PaneRequest, PreviewAttempt, WorkbenchPane } from "./requests";
@@ -445,6 +446,23 @@ test("all that is asked for in one go opens, the last of it on show", async () =
   await expect.poll(shown).toBe("files");
 });
 
+test("the keys that scroll go to a file that a click has opened, but a begun sentence goes on", async () => {
+  onTestFinished(keepFocus());
+  const field = document.createElement("textarea");
+  place.before(field);
+  onTestFinished(() => field.remove());
+  render({ sessionID: "ses_read", requests: [open("files", "ses_read")] });
+  await expect.poll(() => find("[title='a.ts']")).not.toBeNull();
+  await userEvent.click(find("[title='a.ts']") as HTMLElement);
+  await expect.poll(() => document.activeElement?.className).toBe("code-preview");
+  await userEvent.fill(field, "Half");
+  await userEvent.click(find('[data-right-tab-id="files"]') as HTMLElement);
+  await userEvent.click(find('[data-right-tab-id$="a.ts"]') as HTMLElement);
+  await expect.poll(() => find(".code-preview")).not.toBeNull();
+  await userEvent.keyboard(" on");
+  expect(field.value).toBe("Half on");
+});
+
 test("a tab that is closed by key leaves the focus to its neighbour, and a held key closes no more", async () => {
   const ask = (pane: WorkbenchPane) => open(pane, "ses_keys");
   render({ sessionID: "ses_keys", requests: [ask("files"), ask("tasks"), ask("diff")] });
@@ -545,19 +563,20 @@ test("what is typed before an opened pane is there does nothing, then or later",
   await expect.poll(() => document.activeElement?.getAttribute("data-right-tab-id")).toBe("browser:1");
 });
 
-test("a command is ended once, though its row was closed while the request ran", async () => {
+test("a command's output has no colour codes, and it is ended once, though its row was closed meanwhile", async () => {
   world.engine.answer({ delete: "/shell/sh_1", delayMs: 300, reply: true });
   world.runtime.store.update(({ instances }) => {
     const instance = instances[directory];
     const run = { id: "sh_1", sessionID: "ses_1", command: "sleep 9", status: "running", startedAt: Date.now() };
-    if (instance) Object.assign(instance, { shells: [{ ...run, description: "Wait", type: "shell" }] });
+    const shellOutput = { sh_1: "\u001b[32mready\u001b[0m" };
+    if (instance) Object.assign(instance, { shells: [{ ...run, description: "Wait", type: "shell" }], shellOutput });
   });
   render({ requests: [open("tasks")] });
   const row = () => find(".side-task-head");
   const end = () => find<HTMLButtonElement>(".side-task-actions button");
   await expect.poll(row).not.toBeNull();
   row()?.click();
-  await expect.poll(end).not.toBeNull();
+  await expect.poll(() => find(".side-task-output")?.textContent).toBe("ready");
   end()?.click();
   await expect.poll(() => end()?.disabled).toBe(true);
   row()?.click();
@@ -623,4 +642,31 @@ test("a long folder shows at once what is searched for, wherever it was scrolled
   find(".files-list")?.addEventListener("scroll", (event) => event.stopPropagation(), { capture: true });
   type(".files-panel input", "file112.ts");
   await expect.poll(() => find(".files-rows")?.textContent).toBe("file112.ts");
+});
+
+test("an attached file from elsewhere is read again when the agent has edited it", async () => {
+  let text = "before";
+  vi.stubGlobal("ostrel", { readDocFile: async () => ({ name: "a.txt", mime: "text/plain", base64: btoa(text) }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const place = { absolutePath: "/mail/a.txt", name: "a.txt", mime: "text/plain" };
+  const target = { kind: "file", scope: "external", ...place } as const;
+  render({ sessionID: "ses_mail", requests: [{ kind: "detail", id: 1, directory, sessionID: "ses_mail", target }] });
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("before");
+  text = "after";
+  world.send("file.edited", { file: "/mail/a.txt" });
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("after");
+});
+
+test("tabs of files with the same name tell their folders", async () => {
+  for (const [id, relativePath] of ["a.ts", "old/src/b.ts", "new/src/b.ts"].entries()) {
+    const place = { absolutePath: `${directory}/${relativePath}`, relativePath, name: relativePath };
+    const target = { kind: "file", scope: "workspace", ...place } as const;
+    render({
+      requests: [{ kind: "detail", id: id + 1, directory, sessionID: "ses_names", target }],
+      sessionID: "ses_names",
+    });
+    await expect.poll(() => tabs()).toHaveLength(id + 2);
+  }
+  const names = [...place.querySelectorAll("[data-right-tab-id]")].map((tab) => tab.textContent);
+  expect(names).toEqual(["a.ts", "old/src/b.ts", "new/src/b.ts", "Workflows"]);
 });

@@ -1,5 +1,5 @@
 import { SquareTerminal } from "lucide-react";
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { findShellRunGroupKey } from "../../activity/model/backgroundShells";
 import {
   filterShellRunGroups,
@@ -18,6 +18,7 @@ import { CommandOutput } from "../../ui/CommandOutput";
 import { useLatest, useSecondClock } from "../../ui/hooks";
 import { mayHaveHappened } from "../../util/engineHttp";
 import { createStore, perOwner } from "../../util/store";
+import { stripAnsi } from "../../util/text";
 import type { PaneProps } from "./paneProps";
 import "./panes.css";
 
@@ -164,6 +165,7 @@ interface SideTaskDetailProps {
 function SideTaskDetail({ directory, group, meta, attempts }: SideTaskDetailProps) {
   const { id, command, status, type } = group.display;
   const output = useBatchedRuntimeState((state) => state.instances[directory]?.shellOutput[id] ?? "");
+  const text = useMemo(() => stripAnsi(output), [output]);
   const { state, terminate } = useTerminate(directory, id);
   const isRunning = status === "running";
   const feedback = isRunning && state && state !== "pending" ? state : undefined;
@@ -175,7 +177,7 @@ function SideTaskDetail({ directory, group, meta, attempts }: SideTaskDetailProp
         <small className="num">{meta}</small>
       </h4>
       <pre className="side-task-command">{`$ ${command}`}</pre>
-      <CommandOutput className="side-task-output" text={output || translate("tasks.noOutput")} isRunning={isRunning} />
+      <CommandOutput className="side-task-output" text={text || translate("tasks.noOutput")} isRunning={isRunning} />
       <div className="side-task-actions">
         {isRunning && (
           <Button size="s" disabled={state === "pending"} onClick={() => void terminate()}>

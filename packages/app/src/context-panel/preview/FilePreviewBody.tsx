@@ -116,7 +116,8 @@ function useFile(props: FilePreviewBodyProps) {
   const generation = useRef(0);
   const [shown, setShown] = useState<Shown>();
   const rested = useRef<Promise<void>>(undefined);
-  const edits = useEditCount(directory, relativePath, scope !== "external", rested);
+  const folder = scope === "external" ? entry.absolutePath.slice(0, -relativePath.length) : directory;
+  const edits = useEditCount(folder, relativePath, rested);
   const lastReadKey = useRef<string>(undefined);
   const [failure, setFailure] = useState<Failure>();
 
@@ -174,12 +175,7 @@ const EDITS_PAUSE_MS = 250;
 const PAUSE_PER_READ = 5;
 
 /** Counts the edits of the file while it is on show. Those that come before the last read has rested count once. */
-function useEditCount(
-  directory: string,
-  path: string,
-  isOfWorkspace: boolean,
-  rested: Readonly<RefObject<Promise<void> | undefined>>,
-): number {
+function useEditCount(directory: string, path: string, rested: Readonly<RefObject<Promise<void> | undefined>>): number {
   const runtime = useRuntime();
   const [count, setCount] = useState(0);
   useEffect(() => {
@@ -193,7 +189,7 @@ function useEditCount(
       setCount((last) => last + 1);
     };
     const stopListening = runtime.store.subscribe(() => {
-      if (isOfWorkspace && fileEventTouchesPath(runtime, directory, path)) void countOnce();
+      if (fileEventTouchesPath(runtime, directory, path)) void countOnce();
     });
     // The user may have changed it in another program.
     window.addEventListener("focus", countOnce);
@@ -201,7 +197,7 @@ function useEditCount(
       stopListening();
       window.removeEventListener("focus", countOnce);
     };
-  }, [runtime, directory, path, isOfWorkspace, rested]);
+  }, [runtime, directory, path, rested]);
   return count;
 }
 

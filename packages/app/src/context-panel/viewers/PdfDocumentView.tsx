@@ -7,6 +7,7 @@ import {
   type PdfViewport,
 } from "../../state/viewMemory";
 import { useElementSize } from "../../ui/hooks";
+import { leadIntoText } from "../../ui/keptFocus";
 import type { ReadingOwner } from "../preview/records";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "./DocumentPreviewToolbar";
 import { PDF_PLACES } from "./keptPlace";
@@ -99,6 +100,10 @@ export function PdfDocumentView({ file, bytes, toolbar, readingOwner }: PdfDocum
       for (const close of closers.reverse()) close();
     };
   }, [bytes, ownerKey]);
+
+  useEffect(() => {
+    if (session) leadIntoText(pane.current);
+  }, [session]);
 
   const pageCount = session?.loaded.ratios.length ?? 0;
   const download = () => {

@@ -1,6 +1,7 @@
 import { createLruCache } from "@ostrel/protocol/collections";
-import { type RefObject, useLayoutEffect, useMemo } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useMemo } from "react";
 import type { PdfViewport } from "../../state/viewMemory";
+import { leadIntoText } from "../../ui/keptFocus";
 
 /** In pixels of the size that a file has at first: it may come back in another one. */
 interface Place {
@@ -47,5 +48,6 @@ export function useKeptPlace(
     element.addEventListener("scroll", keep, { passive: true });
     return () => element.removeEventListener("scroll", keep);
   }, [view, file, request, zoom]);
+  useEffect(() => leadIntoText(view.current), [view]);
   return wasHere;
 }

@@ -6,9 +6,20 @@ const HTML_PREVIEW_CONTENT_POLICY =
 
 const BODY_STYLE = "body{margin:12px;font:14px/1.6 system-ui,sans-serif}";
 
+/**
+ * Leads to a part of the page: the browser would take "#part" for one of the application's own page. It's no step on the
+ * way back to the last conversation.
+ */
+const PART_LINKS = `addEventListener("click", (event) => {
+  const part = event.target.closest("a")?.getAttribute("href");
+  if (event.defaultPrevented || !part?.startsWith("#")) return;
+  event.preventDefault();
+  location.replace("about:srcdoc" + part);
+});`;
+
 /** The policy stands before anything of the page, so that nothing there can load or weaken it. */
 export function buildSandboxedDocument(html: string): string {
-  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style></head><body>${html}</body></html>`;
+  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style><script>${PART_LINKS}</script></head><body>${html}</body></html>`;
 }
 
 /**

@@ -107,7 +107,7 @@ test("of a million characters only those near the view are laid out, and no piec
   expect(Math.max(...pieces)).toBeLessThan(10_000);
 });
 
-test("a page runs its own scripts, and reaches neither the application nor the network", async () => {
+test("a page runs its own scripts, follows links within itself, and reaches neither the application nor the network", async () => {
   const report = new Promise<unknown>((resolve) =>
     addEventListener("message", ({ data }) => data?.report && resolve(data.report)),
   );
@@ -117,12 +117,16 @@ test("a page runs its own scripts, and reaches neither the application nor the n
       await attempt(() => parent.document.title),
       await attempt(() => localStorage.length),
       await attempt(() => fetch(${JSON.stringify(location.origin)})),
+      location.hash,
     ].join() }, "*");
   })()`;
   show(
-    <HtmlPreview title="Page" html={`<h1>Hi</h1><script>${script}</script><img src="https://example.com/a.png">`} />,
+    <HtmlPreview
+      title="Page"
+      html={`<a href="#part">Hi</a><script>document.links[0].click();${script}</script><img src="https://example.com/a.png">`}
+    />,
   );
-  await expect(report).resolves.toBe("closed,closed,closed");
+  await expect(report).resolves.toBe("closed,closed,closed,#part");
   expect(find('[role="note"]')?.textContent).toContain("blocked external resources");
 });
 

@@ -6,8 +6,8 @@ import type { NotificationRecord } from "../../session/notices/notificationRecor
 import { sanitizeNotificationText } from "../../session/notices/notificationText";
 import { notificationKindLabel, notificationSummaryText } from "../../session/notices/summaryText";
 import { useListedTitle } from "../../session/titles/useListedTitle";
+import { projectName } from "../../state/workspaces";
 import { Button } from "../../ui/Button";
-import { pathBaseName } from "../../util/paths";
 import { PageHead } from "./PageHead";
 
 interface EntryProps {
@@ -25,7 +25,7 @@ function NotificationEntry({ record, now, onSelect, onMarkRead }: EntryProps) {
       <button type="button" className="notice-open" onClick={() => onSelect(record)}>
         <NotificationKindIcon kind={kind} />
         <span className="grow">
-          <span className="notice-kind muted">{`${notificationKindLabel(kind)} · ${pathBaseName(directory)}`}</span>
+          <span className="notice-kind muted">{`${notificationKindLabel(kind)} · ${projectName(directory)}`}</span>
           <span className="notice-text">{notificationSummaryText(record)}</span>
           {!sessionTitle && <span className="cut muted">{sanitizeNotificationText(title || sessionID)}</span>}
         </span>

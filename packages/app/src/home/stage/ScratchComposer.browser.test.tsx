@@ -12,7 +12,7 @@ function Home({ onSend }: { readonly onSend: (text: string) => Promise<void> }) 
       <button type="button" onClick={() => setRequest(request + 1)}>
         Ask
       </button>
-      {scratch.isOpen && <ScratchComposer scratch={scratch} />}
+      {scratch.isOpen && <ScratchComposer scratch={scratch} project="tidewatch" />}
     </>
   );
 }

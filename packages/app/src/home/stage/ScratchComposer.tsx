@@ -66,8 +66,8 @@ export function useScratch({ workspaceAvailable, request, onSend, onAddWorkspace
 
 export type Scratch = ReturnType<typeof useScratch>;
 
-/** A quick question that can be asked without opening a project. */
-export function ScratchComposer({ scratch }: { readonly scratch: Scratch }) {
+/** A quick question that can be asked without opening a project. Its conversation begins in the one that is named. */
+export function ScratchComposer({ scratch, project }: { readonly scratch: Scratch; readonly project: string }) {
   const { text, setText, isSending, error, send, close } = scratch;
   const inputRef = useRef<HTMLTextAreaElement>(null);
   // When it closes, the focus goes back to where it was.
@@ -97,7 +97,9 @@ export function ScratchComposer({ scratch }: { readonly scratch: Scratch }) {
     <section className="scratch" data-testid="home-scratch" aria-label={translate("scratch.title")}>
       <header>
         <BrandMark size={24} />
-        <h2 className="grow">{translate("scratch.title")}</h2>
+        <h2 className="grow">
+          {translate("scratch.title")} · {project}
+        </h2>
         <Button icon tone="quiet" size="s" aria-label={translate("scratch.close")} disabled={isSending} onClick={close}>
           <X className="i" aria-hidden="true" />
         </Button>

@@ -1,9 +1,9 @@
-import type { SessionInfo } from "@ostrel/protocol/engine";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { capabilityErrorMessage } from "../../session/actions/capabilityClient";
-import { listedTitle } from "../../session/titles/autoTitle";
+import type { ListedSession } from "../../session/titles/autoTitle";
+import { useRowTitle } from "../../session/titles/useListedTitle";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { TextField } from "../../ui/Field";
@@ -17,7 +17,7 @@ function sessionRenameValue(current: string, input: string): string | undefined 
 
 export interface SessionRenameDialogProps {
   readonly directory: string;
-  readonly session: Pick<SessionInfo, "id" | "title">;
+  readonly session: ListedSession;
   readonly returnFocus: HTMLElement | null;
   readonly onCancel: () => void;
   /** The caller closes the dialog when it is done. */
@@ -29,7 +29,7 @@ export function SessionRenameDialog({ directory, session, returnFocus, onCancel,
   const input = useRef<HTMLInputElement>(null);
   const returnFocusRef = useRef(returnFocus);
   const isSaving = useRef(false);
-  const start = listedTitle(session, "");
+  const start = useRowTitle(session, "");
   const [text, setText] = useState(start);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();

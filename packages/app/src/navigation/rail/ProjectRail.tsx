@@ -8,6 +8,7 @@ import { useRuntime } from "../../runtime/provider/hooks";
 import { DEFAULT_SESSION_FILTER, type SessionCatalogSnapshot, type SessionFilter } from "../../session/lists/catalogue";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { loadSettings, onSettingsChange } from "../../state/settings";
+import { projectName } from "../../state/workspaces";
 import { Initial } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Wordmark } from "../../ui/brand/Wordmark";
@@ -136,7 +137,7 @@ interface NewSessionButtonProps {
 }
 
 function NewSessionButton({ directory, busy, onClick }: NewSessionButtonProps) {
-  const label = translate("session.newInWorkspace", { name: pathBaseName(directory) });
+  const label = translate("session.newInWorkspace", { name: projectName(directory) });
   return (
     <Button
       icon

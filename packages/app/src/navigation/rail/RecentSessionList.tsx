@@ -10,12 +10,12 @@ import {
   type SessionCatalogSnapshot,
   type SessionFilter,
 } from "../../session/lists/catalogue";
+import { projectName } from "../../state/workspaces";
 import { Button } from "../../ui/Button";
 import { useLocalCalendarDay } from "../../ui/hooks";
 import { Skeleton } from "../../ui/Progress";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { useKeyed, useSameWhileEqual } from "../../ui/useKeyed";
-import { pathBaseName } from "../../util/paths";
 import { useMinuteClock } from "../row/clocks";
 import { LastUsed } from "../row/LastUsed";
 import { formatRailRelativeTime } from "../row/relativeTime";
@@ -261,7 +261,7 @@ function ProjectGroup(props: ProjectGroupProps) {
         onClick={() => onToggle("collapsed")}
       >
         <ChevronRight className="i i-s chev" />
-        <span className="name cut grow">{pathBaseName(directory)}</span>
+        <span className="name cut grow">{projectName(directory)}</span>
         {marker && <StateMark state={marker.mark} label={marker.label} title={marker.label} />}
         {age && <LastUsed time={lastUsed} age={age} />}
         {isCollapsed && props.holdsCurrent && <span className="sr">{translate("sessions.containsCurrent")}</span>}

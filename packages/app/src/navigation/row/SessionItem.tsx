@@ -8,7 +8,7 @@ import {
   type SessionWorkPhase,
   taskLifecycleLabelKey,
 } from "../../session/lifecycle/state";
-import { listedTitle } from "../../session/titles/autoTitle";
+import { useRowTitle } from "../../session/titles/useListedTitle";
 import { queuedEntryLabelKey } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { Row } from "../../ui/List";
@@ -85,7 +85,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, actions, projectName, usedAt, age, deleting = false, unreadCompletion = false } = props;
   const { rename, openWindow, fork, remove, menuChange } = actions;
   useLocale();
-  const title = listedTitle(session);
+  const title = useRowTitle(session);
   const directory = projectName === undefined ? undefined : session.directory;
   const state = listedState(props.lifecycle, unreadCompletion, props.readFallback);
   const status = deleting ? translate("session.deleting") : statusText(state, props.queueItem);

@@ -1,8 +1,8 @@
 import { FolderOpen, FolderX, Orbit, Pin, PinOff } from "lucide-react";
 import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { projectName } from "../../state/workspaces";
 import { Menu, MenuHead, MenuItem, MenuLine } from "../../ui/Menu";
-import { pathBaseName } from "../../util/paths";
 
 export interface WorkspaceMenuState {
   readonly directory: string;
@@ -25,7 +25,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
   const { state, pinned, onOpenInFileManager, onManageGalaxy } = props;
   useLocale();
   const isWindows = document.documentElement.dataset["ostrelPlatform"] === "win32";
-  const name = pathBaseName(state.directory);
+  const name = projectName(state.directory);
   return (
     <Menu
       label={name}

@@ -22,6 +22,7 @@ test.each([
   });
   const plan = {
     ...parsePlanMarkdown(detail),
+    partID: "prt_1",
     detail,
     protocol: "legacy",
     primaryLabel: "Yes",

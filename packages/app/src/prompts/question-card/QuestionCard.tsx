@@ -1,8 +1,9 @@
 import type { QuestionRecord, SubQuestion } from "@ostrel/protocol/engine";
-import { type ChangeEvent, useRef } from "react";
+import { type ChangeEvent, useEffect, useRef } from "react";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime } from "../../runtime/provider/hooks";
+import { SHOWN_PLANS } from "../../state/viewMemory";
 import { parsePlanExitQuestion } from "../../thread/models/planQuestion";
 import type { PartsByMessage } from "../../thread/models/records";
 import { type MemoryDeleteQuestion, memoryDeleteConfirmation } from "../../thread/models/toolStatus";
@@ -42,6 +43,9 @@ export function QuestionCard(props: QuestionCardProps) {
   const frame = useRef<HTMLDivElement>(null);
   const memory = useMemoryQuestion(request, parts);
   const plan = memory ? undefined : parsePlanExitQuestion(request, request.sessionID, parts);
+  useEffect(() => {
+    if (plan) SHOWN_PLANS.set(plan.partID, plan.detail);
+  });
   const card = useQuestionCard({ runtime, directory, request, plan, isConfirmation: Boolean(memory ?? plan) });
   const { questions } = request;
   const chosen = card.answers.selected[0]?.[0];

@@ -85,6 +85,17 @@ test.each([
   expect(chosen).toEqual(expected);
 });
 
+test("closes when its button is scrolled, not when an answer beside it scrolls", async () => {
+  await openMenu();
+  const answer = document.body.appendChild(document.createElement("p"));
+  answer.dispatchEvent(new Event("scroll"));
+  answer.remove();
+  await new Promise(requestAnimationFrame);
+  expect(items().length).toBe(3);
+  trigger()?.parentElement?.dispatchEvent(new Event("scroll"));
+  await expect.poll(() => items().length).toBe(0);
+});
+
 test("opened again while a worktree is being made, it offers no second one", async () => {
   await openMenu();
   items().at(-1)?.click();

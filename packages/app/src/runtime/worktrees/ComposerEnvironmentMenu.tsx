@@ -195,7 +195,7 @@ function Choice({ checked, ...rest }: Omit<ItemProps, "icon"> & { readonly check
   return <Item {...rest} role="menuitemradio" aria-checked={checked} />;
 }
 
-/** Keeps the menu beside its trigger. Scrolling the page or resizing the window closes it. */
+/** Keeps the menu beside its trigger. Scrolling that moves the trigger, or resizing the window, closes it. */
 function usePlacement(
   menuRef: RefObject<HTMLDivElement | null>,
   triggerRef: RefObject<HTMLButtonElement | null>,
@@ -223,7 +223,7 @@ function usePlacement(
     place();
     const close = () => closeRef.current();
     const onScroll = (event: Event) => {
-      if (!(event.target instanceof Node) || !menu.contains(event.target)) close();
+      if (!(event.target instanceof Node) || event.target.contains(trigger)) close();
     };
     // The menu's content changes while it is open.
     const content = new MutationObserver(place);

@@ -5,7 +5,8 @@ import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { type EventTouching, eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineStreamState } from "../../runtime/wire/eventStream";
-import { isEquivalentPath, pathBaseName } from "../../util/paths";
+import { projectName } from "../../state/workspaces";
+import { isEquivalentPath } from "../../util/paths";
 import { sessionActivityTime, sessionsInDirectory } from "./activity";
 import { notifyOverviewListeners } from "./overviewEvents";
 
@@ -118,16 +119,17 @@ export function createSessionCatalogLoader(
     if (!isActive) return;
     const sources = [...lists].map(([directory, { sessions }]) => ({ directory, sessions }));
     snapshot = Object.freeze({
-      rows: sources.flatMap(({ directory, sessions }) =>
-        sessions
+      rows: sources.flatMap(({ directory, sessions }) => {
+        const name = projectName(directory);
+        return sessions
           .filter(({ parentID }) => !parentID)
           .map((session) => ({
             directory,
-            projectName: pathBaseName(directory) || directory,
+            projectName: name,
             session,
             activity: sessionActivityTime(directory, session),
-          })),
-      ),
+          }));
+      }),
       sources,
       directories: [...lists.keys()],
       loading: [...lists.values()].some(({ flight }) => flight),

@@ -6,6 +6,7 @@ import {
   DIRECTORY,
   event,
   partsByMessage,
+  question,
   reply,
   SESSION,
   stateOf,
@@ -249,6 +250,10 @@ test("the overview follows events between its reads", () => {
   expect(idle).toMatchObject({ statuses: { a: { type: "idle" } }, settledAt: { a: 7 } });
   const asked = { id: "p", sessionID: "a", permission: "edit", patterns: [], always: [], metadata: {} };
   const waiting = apply(event("permission.asked", asked), idle);
+  const timed = question("q2", { sessionID: "a", deadline: 9 });
+  const asking = { ...waiting, questions: [question("q1", { sessionID: "a" }), timed] };
+  const stopped = apply(event("session.idle", { sessionID: "a" }), asking);
+  expect([stopped.permissions, stopped.questions]).toEqual([[], [timed]]);
   expect(
     apply(event("permission.replied", { sessionID: "a", requestID: "p", reply: "once" }), waiting).permissions,
   ).toEqual([]);

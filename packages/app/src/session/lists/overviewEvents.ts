@@ -2,6 +2,7 @@ import type { EngineEvent, PermissionRequest, QuestionRecord, SessionStatus } fr
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
+import { isBlockingQuestion } from "../../thread/models/questions";
 
 /** What is known of a project whose conversations aren't loaded: which ones work, and which ones wait for the user. */
 export interface OverviewMetadata {
@@ -36,6 +37,11 @@ export function applyOverviewEvent(
       return {
         ...metadata,
         statuses: { ...metadata.statuses, [sessionID]: status },
+        // A stopped turn takes its requests along without a word.
+        ...(status.type === "idle" && {
+          permissions: metadata.permissions.filter((each) => each.sessionID !== sessionID),
+          questions: metadata.questions.filter((each) => each.sessionID !== sessionID || !isBlockingQuestion(each)),
+        }),
         ...(hasSettled && { settledAt: { ...metadata.settledAt, [sessionID]: observedAt } }),
       };
     }

@@ -1,5 +1,5 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
-import { pathBaseName } from "../../util/paths";
+import { projectName } from "../../state/workspaces";
 import { compareText } from "../../util/text";
 import { listedTitle } from "../titles/autoTitle";
 import { rootSessionListSignature, sessionActivityTime, sessionsInDirectory } from "./activity";
@@ -48,14 +48,14 @@ export function createSessionSearchIndex(): SessionSearchIndex {
       if (next === fingerprint) return false;
       fingerprint = next;
       rows = sources.flatMap(({ directory, sessions }) => {
-        const projectName = pathBaseName(directory) || directory;
+        const name = projectName(directory);
         const roots = sessionsInDirectory(sessions, directory).filter(({ parentID }) => !parentID);
         return roots.map((session) => ({
           directory,
-          projectName,
+          projectName: name,
           session: { ...session, time: { ...session.time } },
           activity: sessionActivityTime(directory, session),
-          searchText: `${listedTitle(session)}\n${projectName}`.toLocaleLowerCase(),
+          searchText: `${listedTitle(session)}\n${name}`.toLocaleLowerCase(),
         }));
       });
       results.clear();

@@ -13,13 +13,13 @@ import {
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { projectName } from "../../state/workspaces";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
 import { leadFocus } from "../../ui/writers";
 import { createFrameCoalescer } from "../../util/frames";
-import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
 import { useListedTitle } from "../titles/useListedTitle";
 import "./NotificationCenter.css";
@@ -182,7 +182,7 @@ function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: Ent
   const { id, kind, directory, sessionID, sessionTitle, createdAt } = notification;
   const title = useListedTitle(directory, sessionID);
   // The summary of a turn's outcome names the conversation itself.
-  const places = [!sessionTitle && sanitizeNotificationText(title), pathBaseName(directory)];
+  const places = [!sessionTitle && sanitizeNotificationText(title), projectName(directory)];
   const label = notificationKindLabel(kind);
   const text = notificationSummaryText(notification);
   const time = formatNotificationTime(createdAt);

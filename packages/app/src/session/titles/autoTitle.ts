@@ -18,10 +18,8 @@ export function isDefaultSessionTitle(title: string): boolean {
 
 /** The first line with words, without its mark of a heading, list or quotation, up to the end of its first sentence. */
 export function titleFromPrompt(text: string, max: number = AUTO_TITLE_MAX_CHARS): string | undefined {
-  const line = text
-    .split("\n")
-    .map((each) => each.trim())
-    .find((each) => each !== "");
+  // Lists read it with each frame of the first answer, also where the prompt is a pasted file of one line.
+  const line = /\S[^\n]{0,999}/.exec(text)?.[0].trim();
   const plain = (line ?? "")
     .replace(/^(?:#{1,6}\s+|[-*+]\s+|>\s+|\d+[.)、]\s*)/, "")
     .replace(/\s+/g, " ")
@@ -42,17 +40,22 @@ export function listedTitle({ id, title }: Pick<SessionInfo, "id" | "title">, un
   return isDefaultSessionTitle(title) ? translate("session.new") : title.trim() || untitled;
 }
 
-/** For notices: until its first turn has ended, a conversation hasn't got its name yet. */
+export type ListedSession = Pick<SessionInfo, "id" | "directory" | "title">;
+
+/** Until its first turn has ended, a conversation hasn't got its name yet: its first prompt tells it from others. */
+export function rowTitle(instance: EngineInstance | undefined, session: ListedSession, untitled?: string): string {
+  const { messages = {}, parts = {} } = instance ?? {};
+  const prompt = isDefaultSessionTitle(session.title) && firstPrompt(messages[session.id] ?? [], parts);
+  return (prompt && titleFromPrompt(joinTextParts(partsOf(parts, prompt.id)))) || listedTitle(session, untitled);
+}
+
 export function noticeTitle(
   instance: EngineInstance | undefined,
   sessionID: string,
   untitled = translate("shell.untitledTask"),
 ): string {
-  const title = findSession(instance, sessionID)?.title?.trim();
-  if (!title) return untitled;
-  if (!instance || !isDefaultSessionTitle(title)) return title;
-  const prompt = firstPrompt(instance.messages[sessionID] ?? [], instance.parts);
-  return (prompt && titleFromPrompt(joinTextParts(partsOf(instance.parts, prompt.id)))) ?? translate("session.new");
+  const session = findSession(instance, sessionID);
+  return session ? rowTitle(instance, session, untitled) : untitled;
 }
 
 export interface AutoTitleCandidate {

@@ -12,7 +12,7 @@ import {
   user,
 } from "../../../test/sessionRecords";
 import { threadStateFingerprint } from "../../transcript/view/threadFingerprint";
-import { autoTitleCandidate, isDefaultSessionTitle, noticeTitle, titleFromPrompt } from "./autoTitle";
+import { autoTitleCandidate, isDefaultSessionTitle, noticeTitle, rowTitle, titleFromPrompt } from "./autoTitle";
 
 test.each([
   ["\n# Fix the login page\nand more", "Fix the login page"],
@@ -50,11 +50,12 @@ test.each([
   ["Mine", "Mine"],
   ["New session - 2024-05-01T08:09:10.123Z", "Fix it"],
   [" ", "Untitled task"],
-])("a notice of %j says %j", (title, shown) => {
+])("a notice of %j says %j, and so does a list", (title, shown) => {
   speakEnglish();
   const messages = { [SESSION]: [user("u1", 1)] };
   const instance = testInstance({ session: { title }, messages, parts: partsByMessage(text("u1", "Fix it")) });
   expect(noticeTitle(instance, SESSION)).toBe(shown);
+  expect(rowTitle(instance, testSession(SESSION, { title }), "Untitled task")).toBe(shown);
 });
 
 test("the thread's fingerprint changes with what is shown around the messages", () => {

@@ -3,7 +3,7 @@ import { leadToComposer } from "../../navigation/leadToComposer";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { getSessionCatalogLoader, type SessionFilter } from "../../session/lists/catalogue";
 import type { NotificationRecord } from "../../session/notices/notificationRecords";
-import { listedTitle } from "../../session/titles/autoTitle";
+import { rowTitle } from "../../session/titles/autoTitle";
 import { sendQueue } from "../../state/sendQueue";
 import { useStoreValue } from "../../ui/hooks";
 import type { Shell } from "../createShell";
@@ -33,12 +33,12 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
       rows.map(({ directory: owner, projectName, session, activity }) => ({
         id: session.id,
         directory: owner,
-        title: listedTitle(session),
+        title: rowTitle(runtime.store.get().instances[session.directory], session),
         workspace: projectName,
         updatedAt: activity,
         unread: isUnreadIn(centre.notifications, owner, session.id),
       })),
-    [rows, centre.notifications],
+    [runtime, rows, centre.notifications],
   );
   const sessionID = view === "home" ? "" : (selectedSessionID ?? "");
   const busy = useRuntimeSelector(

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useProjectGroups } from "../../state/projectGroupStore";
-import { pathBaseName } from "../../util/paths";
+import { projectName } from "../../state/workspaces";
 import { GalaxyManager } from "../lazyViews";
 import type { ShellContext } from "../navigation/shellContext";
 
@@ -13,7 +13,7 @@ export interface ShellGalaxyManagerProps {
 /** The groups of projects, opened for one of them. */
 export function ShellGalaxyManager({ context, directory, onClose }: ShellGalaxyManagerProps) {
   const { galaxy, error, createGroup, renameGroup, dissolveGroup, assignProject } = useProjectGroups();
-  const projects = useMemo(() => context.readWorkspaces().map((id) => ({ id, label: pathBaseName(id) })), [context]);
+  const projects = useMemo(() => context.readWorkspaces().map((id) => ({ id, label: projectName(id) })), [context]);
   return (
     <GalaxyManager
       projects={projects}

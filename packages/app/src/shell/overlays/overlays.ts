@@ -1,12 +1,12 @@
-import type { SessionInfo } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
 import type { MarketTab } from "../../knowledge/market/Marketplace";
 import type { WorkspaceMenuState } from "../../navigation/side/WorkspaceContextMenu";
+import type { ListedSession } from "../../session/titles/autoTitle";
 import { createStore, type Store, withFields } from "../../util/store";
 
 interface SessionRename {
   readonly directory: string;
-  readonly session: Pick<SessionInfo, "id" | "title">;
+  readonly session: ListedSession;
   readonly returnFocus: HTMLElement | null;
 }
 

@@ -5,13 +5,12 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { unclaimedBootstrapFlag } from "../../runtime/workspace/currentWorkspace";
-import { listedTitle } from "../../session/titles/autoTitle";
+import { useRowTitle } from "../../session/titles/useListedTitle";
 import type { WorkspaceMode } from "../../state/activeSession";
-import { chooseActiveWorkspace, readWorkspaceList } from "../../state/workspaces";
+import { chooseActiveWorkspace, projectName, readWorkspaceList } from "../../state/workspaces";
 import { Badge } from "../../ui/Badge";
 import { Wordmark } from "../../ui/brand/Wordmark";
 import { bumpPerformanceAuditCount } from "../../util/audit";
-import { pathBaseName } from "../../util/paths";
 import { readHashWorkspaceDirectory } from "../../util/route";
 import { localPageStorage } from "../../util/storage";
 import { RailIcon } from "./RailIcon";
@@ -118,8 +117,8 @@ function StillWordmark() {
 }
 
 function Resume({ resume, homeExpanded, onSelectSession }: HomeRailProps & { readonly resume: ResumeSession }) {
-  const title = listedTitle(resume, translate("home.untitledSession"));
-  const place = `${title} · ${pathBaseName(resume.directory)}`;
+  const title = useRowTitle(resume, translate("home.untitledSession"));
+  const place = `${title} · ${projectName(resume.directory)}`;
   const label = joinLabel(translate("home.resume"), place);
   const open = () => onSelectSession(resume.directory, resume.id);
   return (

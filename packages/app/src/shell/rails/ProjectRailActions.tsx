@@ -2,7 +2,7 @@ import { Plus } from "lucide-react";
 import { memo } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { pathBaseName } from "../../util/paths";
+import { projectName } from "../../state/workspaces";
 
 export interface ProjectRailActionsProps {
   readonly directory: string;
@@ -15,7 +15,7 @@ export interface ProjectRailActionsProps {
 export const ProjectRailActions = memo(function ProjectRailActions(props: ProjectRailActionsProps) {
   useLocale();
   if (!props.showCreateSession) return null;
-  const label = translate("session.newInWorkspace", { name: pathBaseName(props.directory) });
+  const label = translate("session.newInWorkspace", { name: projectName(props.directory) });
   return (
     <button
       type="button"

@@ -1,13 +1,13 @@
 import { X } from "lucide-react";
 import type { MouseEvent } from "react";
 import { translate } from "../../i18n/translate";
+import { projectName } from "../../state/workspaces";
 import { Initial } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import "../../ui/Tabs.css";
 import { hueForLabel } from "../../util/hash";
-import { pathBaseName } from "../../util/paths";
 
 /** What the conversations of a workspace are doing, the most urgent first. */
 export type ProjectTabState = "none" | "working" | "attention" | "error" | "done";
@@ -36,7 +36,7 @@ export interface ProjectTabProps {
 }
 
 export function ProjectTab({ dir, active, state, onSelect, onClose, onDragReorder, onContextMenu }: ProjectTabProps) {
-  const name = pathBaseName(dir);
+  const name = projectName(dir);
   return (
     <div
       role="tab"

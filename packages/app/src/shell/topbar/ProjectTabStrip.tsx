@@ -1,9 +1,9 @@
 import { Check, ChevronDown, ChevronLeft, ChevronRight, Folder, X } from "lucide-react";
 import { type MouseEvent, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
+import { projectName } from "../../state/workspaces";
 import { Button } from "../../ui/Button";
 import { Menu, MenuHead, MenuItem } from "../../ui/Menu";
-import { pathBaseName } from "../../util/paths";
 import { ProjectTab, type ProjectTabState, ProjectTabStateDot } from "./ProjectTab";
 import { useHoldScroll, useTabOverflow } from "./useTabOverflow";
 import "./topbar.css";
@@ -139,7 +139,7 @@ export function ProjectTabStrip(props: ProjectTabStripProps) {
                     icon={<Folder className="i" />}
                     onSelect={() => onSelectProject(dir)}
                   >
-                    <span className="cut">{pathBaseName(dir)}</span>
+                    <span className="cut">{projectName(dir)}</span>
                     <ProjectTabStateDot state={stateOf(dir)} />
                     {dir === directory && <Check className="i i-s" />}
                   </MenuItem>

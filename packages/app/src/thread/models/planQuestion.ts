@@ -4,6 +4,8 @@ import { type PartsByMessage, partsOf } from "./records";
 
 /** The plan that the agent shows before it begins, with the question how to go on. */
 export interface PlanExitQuestion extends PlanText {
+  /** The part of its tool call. */
+  readonly partID: string;
   /** The whole plan as Markdown. */
   readonly detail: string;
   readonly protocol: "modern" | "legacy";
@@ -58,7 +60,9 @@ export function parsePlanExitQuestion(
   if (calls.length !== 1 || !isPlanExit || question.custom !== false || question.multiple) return undefined;
   const { detail = "", options } = question;
   const protocol = PROTOCOLS.get(options.map(({ label }) => label).join("\n"));
-  return protocol && detail.trim() !== "" ? { ...parsePlanMarkdown(detail), detail, ...protocol } : undefined;
+  return protocol && detail.trim() !== ""
+    ? { ...parsePlanMarkdown(detail), partID: call.id, detail, ...protocol }
+    : undefined;
 }
 
 const HEADING = /^ {0,3}#{1,6}(?:[ \t]+(.*))?$/;

@@ -9,7 +9,7 @@ import { openTasksPane } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 
-/** Each end of a background command is told once, in whichever conversation view hears of it first. */
+/** Each end of a background command is told once, in its conversation. */
 const seenNotices = new LimitedMap<string, true>(512);
 
 const STOP_TEXTS: Readonly<Record<string, MessageKey>> = {
@@ -34,12 +34,12 @@ export function useTaskNotice(directory: string, sessionID: string, instance: En
   const notice = instance?.shellNotice;
   const owner = notice?.sessionID || (instance?.shells.find(({ id }) => id === notice?.shellID)?.sessionID ?? "");
   useEffect(() => {
-    if (!notice) return;
+    if (!notice || owner !== sessionID) return;
     const owned = { ...notice, sessionID: owner };
     const key = shellNoticeKey(directory, owned);
     if (seenNotices.has(key)) return;
     seenNotices.set(key, true);
-    if (owner === sessionID && !hasSucceeded(owned)) setShown(owned);
+    if (!hasSucceeded(owned)) setShown(owned);
   }, [directory, sessionID, notice, owner]);
   return { notice: shown, dismiss: () => setShown(undefined) };
 }

@@ -217,6 +217,21 @@ test("the view moves and zooms with the keys alone, and goes back to all", async
   await expect.poll(world).toBe(before);
 });
 
+test("a planet that is zoomed by the wheel dodges the toolbar where that lies, now and when one comes back", async () => {
+  await show(PROJECTS);
+  const lowest = planet("harbor-map");
+  const zoom = { ...middleOf(lowest), deltaY: -400, bubbles: true, cancelable: true };
+  lowest.dispatchEvent(new WheelEvent("wheel", zoom));
+  await show(PROJECTS);
+  const bottom = () => planet("harbor-map").getBoundingClientRect().bottom;
+  const before = bottom();
+  expect(before).toBeLessThan(find(".galaxy-footer").getBoundingClientRect().top);
+  root.render(null);
+  await expect.poll(() => host.childElementCount).toBe(0);
+  await show(PROJECTS);
+  expect(bottom()).toBe(before);
+});
+
 test("without a project the galaxy asks for the first one", async () => {
   await show([]);
   find('[data-testid="workspace-empty-add"]').click();

@@ -66,7 +66,7 @@ function viewThrough(camera: GalaxyCamera, { camera: defaultCamera, scale: fitSc
 /**
  * The camera of the galaxy and all ways to move it by hand. Only what calls `useMovingView` follows each movement. What
  * costs more than a new transform follows `restScale`, the scale at which the view last stood still, and `sentTo`, the view
- * to which it went last without a movement by hand.
+ * that it showed first at this scale, or to which it went since without a movement by hand.
  */
 export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const { viewportRef, size, fitted } = options;
@@ -74,7 +74,6 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   /** Nothing while the scene's own camera is shown. */
   const [moved] = useState(() => createStore<GalaxyCamera | undefined>(undefined));
   const [sent, setSent] = useState<GalaxyCamera>();
-  const [restZoom, setRestZoom] = useState<number>();
   const restTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** The camera that was asked for last. It may not be shown yet. */
   const requested = useRef<GalaxyCamera>(undefined);
@@ -84,12 +83,16 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const view = (): GalaxyViewState => viewThrough(moved.getSnapshot() ?? fitted.camera, fitted, size);
   const current = useCallback(() => requested.current ?? latest.current.fitted.camera, [latest]);
 
+  const rest = useCallback(() => {
+    const now = current();
+    setSent((last) => (now.zoom === (last ?? latest.current.fitted.camera).zoom ? last : now));
+  }, [latest, current]);
   const restSoon = useCallback(() => {
     clearTimeout(restTimer.current);
     restTimer.current = setTimeout(() => {
-      if (!pan.current) setRestZoom(requested.current?.zoom);
+      if (!pan.current) rest();
     }, REST_MS);
-  }, []);
+  }, [rest]);
   const batcher = useMemo(() => {
     const flush = (next: GalaxyCamera) => {
       moved.set(next);
@@ -111,13 +114,12 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const returnTo = useCallback(
     (next: GalaxyCamera | undefined, sentBefore: GalaxyCamera | undefined) => {
       batcher.cancel();
-      clearTimeout(restTimer.current);
       requested.current = next;
       moved.set(next);
       setSent(sentBefore);
-      setRestZoom(next?.zoom);
+      restSoon();
     },
-    [moved, batcher],
+    [moved, batcher, restSoon],
   );
   /** Shows a camera at once; `undefined` returns to the scene's own. */
   const setCamera = useCallback((next: GalaxyCamera | undefined) => returnTo(next, next), [returnTo]);
@@ -125,8 +127,8 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const settle = useCallback(() => {
     batcher.flush();
     clearTimeout(restTimer.current);
-    flushSync(() => setRestZoom(requested.current?.zoom));
-  }, [batcher]);
+    flushSync(rest);
+  }, [batcher, rest]);
 
   const applySample = useCallback(
     ({ x, y }: PanSample) => {
@@ -314,7 +316,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     onMove: moved.subscribe,
     /** The camera that the user or an edit has set; nothing while the scene's own is shown. */
     override: moved.getSnapshot,
-    restScale: fitted.scale * (restZoom ?? fitted.camera.zoom),
+    restScale: fitted.scale * (sent ?? fitted.camera).zoom,
     sentTo: viewThrough(sent ?? fitted.camera, fitted, size),
     maxZoom: maxGalaxyZoom(fitted.scale),
     isPanActive: () => pan.current !== undefined,
