@@ -250,6 +250,7 @@ describe("what waits for an answer", { sequential: true }, () => {
     const ask = [{ header: "Plan", question: "Begin?", detail: "- [ ] Dredge the harbour", options, custom: false }];
     await play("plan it", [
       { ask, by: { tool: "plan_exit", input: {} } },
+      { tool: "write", input: { filePath: "harbour.md", content: "Dredged\n" } },
       { say: "Dredged.", cps: 0 },
     ]);
     const plan = page.getByTestId("plan-review-card");
@@ -257,11 +258,19 @@ describe("what waits for an answer", { sequential: true }, () => {
     const approve = () => plan.getByRole("button", { name: "自动" }).click();
     await approve();
     await plan.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
-    expect(await level()).toBe("manual");
+    await expect.poll(level).toBe("manual");
     await approve();
     await plan.waitFor({ state: "detached" });
     await expect.poll(level).toBe("auto");
+    // Its first step doesn't ask any more.
+    await page.getByTestId("composer-send").waitFor();
     await page.locator("[data-testid=composer-input]:focus").waitFor();
+    // What was approved can still be read.
+    await page.getByTestId("turn-activity-toggle").last().click();
+    await page.getByTestId("unified-routine-activity-toggle").last().click();
+    const approved = page.getByTestId("plan-activity-card");
+    await approved.getByRole("button").click();
+    await approved.getByText("Dredge the harbour").waitFor();
   });
 
   test("a provider that goes on being silent is reported after a minute", async () => {

@@ -177,6 +177,8 @@ test.each([
   ["gau{Enter}now", "Look at @src/gauge.ts now", []],
   ["src{Enter}{Enter}", "Look at @src/gauge.ts ", []],
   ["{Backspace}看@gau{Tab}{Enter}", "Look at 看@src/gauge.ts ", []],
+  ["{Backspace}看@gau{Enter}", "Look at 看@src/gauge.ts ", []],
+  ["{Backspace}看@age{Enter}", "", [[SESSION, "Look at 看@age"]]],
   ["bob{Enter}", "", [[SESSION, "Look at @bob"]]],
 ])("Enter in %s takes a file that fits the whole word, not one from an older list", async (keys, left, sent) => {
   const answers = await openSearch();
@@ -198,19 +200,20 @@ test.each([false, true])("Enter takes the file that the arrows marked (list repl
   await expect.poll(text).toBe("Look at @docs/guide.md ");
 });
 
-test("a word stuck to Chinese may be no file: Enter sends it, Tab takes the file", async () => {
+test("a word stuck to Chinese with which no file's name begins may be none: Enter sends it, Tab takes the file", async () => {
   await open();
-  for (const [key, left] of [
-    ["{Tab}", "看@src/gauge.ts "],
-    ["{Enter}", ""],
+  for (const [word, key, left] of [
+    ["看@gau", "{Enter}", "看@src/gauge.ts "],
+    ["和@age", "{Tab}", "看@src/gauge.ts 和@src/gauge.ts "],
+    ["和@age", "{Enter}", ""],
   ] as const) {
-    await userEvent.keyboard("看@gau");
+    await userEvent.keyboard(word);
     await expect.poll(() => find("composer-menu")).not.toBeNull();
-    expect(field()?.hasAttribute("aria-activedescendant")).toBe(false);
+    expect(field()?.hasAttribute("aria-activedescendant")).toBe(word === "看@gau");
     await userEvent.keyboard(key);
     await expect.poll(text).toBe(left);
   }
-  expect(queued()).toEqual([[SESSION, "看@src/gauge.ts 看@gau"]]);
+  expect(queued()).toEqual([[SESSION, "看@src/gauge.ts 和@src/gauge.ts 和@age"]]);
 });
 
 test("a file that was chosen from the list isn't inserted again by the search for a quicker Enter", async () => {
@@ -369,7 +372,7 @@ test("a draft behind a recalled prompt outlives whatever comes next", async () =
   await expect.poll(text).toBe("another draft");
 });
 
-test("a key that is held down does its work once", async () => {
+test("a key that is held down or pressed twice does its work once", async () => {
   const { show, engine } = await open({}, [{ post: "/session/*/abort", reply: true }]);
   await userEvent.keyboard("Look at @gau");
   await expect.poll(() => find("composer-menu")).not.toBeNull();
@@ -381,6 +384,10 @@ test("a key that is held down does its work once", async () => {
   await expect.poll(() => find("composer-menu")).not.toBeNull();
   await userEvent.keyboard("{Escape>5}{/Escape}");
   await expect.poll(() => find("composer-menu")).toBeNull();
+  // An input method's letters are given up.
+  const giveUp = { key: "Process", code: "Escape", isComposing: true, bubbles: true };
+  field()?.dispatchEvent(new KeyboardEvent("keydown", giveUp));
+  await userEvent.keyboard("{Escape}");
   expect([queued(), text()]).toEqual([[], "Look at @src/gauge.ts @gau"]);
   expect(engine.requests.some(({ path }) => path.endsWith("/abort"))).toBe(false);
 });
@@ -436,6 +443,20 @@ test.each([
   await expect
     .poll(() => [text() !== "", find("attachment-row") !== null])
     .toEqual([pasted === "words", pasted !== "words"]);
+});
+
+test("a folder that was copied in the file manager is sent as a folder", async () => {
+  const folder = { name: "Tides", mime: "application/x-directory", path: "/home/me/Tides", size: 0, kind: "directory" };
+  vi.stubGlobal("ostrel", { resolveLocalAttachment: async () => folder });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await open();
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File([], "Tides"));
+  field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toHaveLength(1);
+  const [part] = sendQueue.getSnapshot()[0]?.request.parts ?? [];
+  expect(part).toMatchObject({ metadata: { "ostrel.localAttachment": { kind: "directory" } } });
 });
 
 test("why a prompt came back is told for five seconds, once its composer is on show", async () => {

@@ -92,7 +92,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
         completion.move(-1);
         return true;
       case "insert-completion":
-        completion.take(event.key === "Enter" ? submit : () => {});
+        completion.take(event.key === "Enter" ? submit : undefined);
         return true;
       case "recall-previous":
         return recall("previous", event, editor);
@@ -136,7 +136,8 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
       { key, shiftKey, altKey, ctrlKey, metaKey, repeat, isComposing, apple: isApplePlatform() },
       {
         isCompleting: state.completion !== undefined,
-        canComplete: completion.canTake && (key !== "Enter" || completion.index >= 0),
+        canComplete:
+          completion.isPending || (completion.entries.length > 0 && (key !== "Enter" || completion.index >= 0)),
         isBusy: facts.busy,
         isBareSpecSwitch: facts.kind.isBareSpecSwitch,
         isRecalling: core.historyNavigation.index !== undefined,

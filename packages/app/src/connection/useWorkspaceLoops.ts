@@ -29,12 +29,7 @@ export function useWorkspaceLoops({ started, bootId, directory, isEnabled }: Wor
       keepWorkspaceReady(runtime, directory, { isRead: bootId === 0 }),
       pageAttention.onChange(resume),
       startStatusReconciliation({ started: running, directory, page: pageAttention }),
-      startFileStatusRefresh({
-        started: running,
-        directory,
-        page: pageAttention,
-        isCurrent: () => isWindowAt(directory),
-      }),
+      startFileStatusRefresh({ runtime, directory, page: pageAttention, isCurrent: () => isWindowAt(directory) }),
     ];
     resume();
     return () => {

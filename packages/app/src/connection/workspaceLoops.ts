@@ -1,5 +1,6 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { SessionStatus } from "@ostrel/protocol/engine";
+import type { EngineRuntime } from "../runtime/core/engineRuntime";
 import { isGitWorkspace, refreshWorkspaceFileStatus, workspaceVcsFingerprint } from "../runtime/store/gitStatus";
 import { createSessionStatusReconciler } from "../session/execution/statusReconciler";
 import { hasSettledLastTurn } from "../session/turns/errors";
@@ -10,14 +11,13 @@ const STATUS_INTERVAL_MS = 5000;
 const FILE_STATUS_INTERVAL_MS = 3000;
 
 interface LoopParts {
-  readonly started: StartedRuntime;
   readonly directory: string;
   readonly page: PageAttention;
   readonly timers?: Timers;
 }
 
 /** Mends statuses of the workspace's sessions whose events were lost. */
-export function startStatusReconciliation(parts: LoopParts): () => void {
+export function startStatusReconciliation(parts: LoopParts & { readonly started: StartedRuntime }): () => void {
   const { started, directory, page, timers = systemTimers } = parts;
   const { runtime, registry, tasks } = started;
   const { store } = runtime;
@@ -98,26 +98,27 @@ function createStatusRevision(): (statuses: Readonly<Record<string, SessionStatu
 }
 
 /** Keeps the list of changed files of a git workspace fresh while the window can be seen. */
-export function startFileStatusRefresh(parts: LoopParts & { readonly isCurrent: () => boolean }): () => void {
-  const { started, directory, page, timers = systemTimers } = parts;
-  const { runtime } = started;
+export function startFileStatusRefresh(
+  parts: LoopParts & { readonly runtime: EngineRuntime; readonly isCurrent: () => boolean },
+): () => void {
+  const { runtime, directory, page, timers = systemTimers } = parts;
   const { store, sseState } = runtime;
   let isRunning = true;
   let isRefreshing = false;
   let stopWait: (() => void) | undefined;
   let seenGitState = "";
 
-  function check(): void {
+  function check(passive = true): void {
     const canRefresh = page.isVisible() && sseState.get().state === "connected" && isGitWorkspace(runtime, directory);
-    if (isRunning && canRefresh && !isRefreshing) void refresh();
+    if (isRunning && canRefresh && !isRefreshing) void refresh(passive);
   }
 
-  async function refresh(): Promise<void> {
+  async function refresh(passive: boolean): Promise<void> {
     isRefreshing = true;
     stopWait?.();
     stopWait = undefined;
     const current = () => isRunning && parts.isCurrent();
-    await refreshWorkspaceFileStatus(runtime, directory, { passive: true, current, now: timers.now });
+    await refreshWorkspaceFileStatus(runtime, directory, { passive, current, now: timers.now });
     isRefreshing = false;
     if (!isRunning) return;
     stopWait ??= timers.after(FILE_STATUS_INTERVAL_MS, () => {
@@ -133,8 +134,9 @@ export function startFileStatusRefresh(parts: LoopParts & { readonly isCurrent: 
       seenGitState = gitState;
       if (gitState !== "") check();
     }),
-    sseState.subscribe(check),
-    page.onChange(check),
+    sseState.subscribe(() => check()),
+    // Who comes back from an editor may commit at once: what was saved there must be listed.
+    page.onChange(() => check(false)),
   ];
   check();
   return () => {

@@ -54,6 +54,12 @@ export function focusComposer(isAnswered = false): void {
   else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();
 }
 
+/** What was begun in a field goes on at its end when the field comes back. */
+export function moveCaretToEnd(field: HTMLTextAreaElement | null): void {
+  const { length } = field?.value ?? "";
+  field?.setSelectionRange(length, length);
+}
+
 /** Focuses a new field if nothing has the focus, or only a button of the same card. */
 export function offerFocus(place: HTMLElement | null): void {
   const { activeElement } = document;

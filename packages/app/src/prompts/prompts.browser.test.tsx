@@ -286,11 +286,13 @@ test("a rejection that doesn't arrive keeps its note, also when the card has scr
   show(false);
   await expect.poll(cards).toEqual([]);
   show(true);
-  await expect.element(note).toHaveValue("Keep the logs");
+  await expect.element(note).toHaveFocus();
+  await userEvent.keyboard(", please");
+  await expect.element(note).toHaveValue("Keep the logs, please");
   engine.answer({ get: "/permission", reply: [] });
   await button("Confirm rejection").click();
   await expect.poll(cards).toEqual([]);
-  expect(sent("/permission").at(-1)?.body).toEqual({ reply: "reject", message: "Keep the logs" });
+  expect(sent("/permission").at(-1)?.body).toEqual({ reply: "reject", message: "Keep the logs, please" });
 });
 
 test("a question takes the composer's place and closes when it is answered elsewhere", async () => {
@@ -382,16 +384,31 @@ test("a question leaves a begun prompt in sight, and what one writes on goes the
   expect([keyOwner(), sent("/permission"), sent("/question")]).toEqual([[], [], []]);
 });
 
-test("who begins a prompt before the question can have been read writes it in the composer", async () => {
+test("who begins a prompt before the question can have been read writes it in the composer, and sees it", async () => {
   const { send, sent } = await open([]);
+  // However slow the machine is, the question stays new.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  composer()?.addEventListener("input", (event) => event.stopPropagation()); // as its editor does
   composer()?.focus();
   send("question.asked", question("que_1"));
   await expect.poll(panel).not.toBeNull();
   await cdp().send("Input.imeSetComposition", { text: "wo", selectionStart: 2, selectionEnd: 2 });
   await cdp().send("Input.insertText", { text: "我" });
   await userEvent.keyboard("2 tests");
+  expect(composer()?.closest(".question-covered-composer")).toBeNull();
   await expect.poll(typedInto).toBeUndefined();
   expect([composer()?.textContent, sent("/question")]).toEqual(["我2 tests", []]);
+});
+
+test("a password that is asked for never lands in the composer, however soon it is typed", async () => {
+  const { send } = await open([]);
+  composer()?.focus();
+  const password = { header: "Password", question: "Which password?", options: [], secret: true };
+  send("question.asked", question("que_1", { questions: [password] }));
+  await expect.poll(panel).not.toBeNull();
+  await userEvent.keyboard("tide");
+  expect([composer()?.textContent, panel()?.querySelector("input")?.value]).toEqual(["", "tide"]);
 });
 
 test("a number answers a question that has just come, and Escape puts it aside, though the composer has the focus", async () => {
@@ -503,6 +520,16 @@ test.each([
   await userEvent.keyboard(`${choice}3000?`);
   await expect.element(page.getByRole("textbox").last()).toHaveValue("3000?");
   expect(all(".choice[aria-pressed='true']")).toHaveLength(choice.length);
+});
+
+test("an answer that was begun on a later page goes on at its end", async () => {
+  await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, PORT] })] }]);
+  await button("Next question").click();
+  await userEvent.keyboard("30");
+  await button("Previous question").click();
+  await button("Next question").click();
+  await userEvent.keyboard("00?");
+  await expect.element(page.getByRole("textbox").last()).toHaveValue("3000?");
 });
 
 test("a number that is begun while a question takes the composer's place answers nothing", async () => {

@@ -21,6 +21,8 @@ test.each([
   ["请看　@pur|", "请看　@采购合同.xlsx "],
   ["请看@pur|", "请看@采购合同.xlsx "],
   ["请核对@12|", "请核对@采购合同.xlsx "],
+  ["、com|", "@采购合同.xlsx "],
+  ["@a.ts 、|", undefined],
   ["See @pur|chase/old.md now", "See @采购合同.xlsx  now"],
   ["写信给user@ho|", undefined],
   ["rené@ho|", undefined],
@@ -30,10 +32,10 @@ test.each([
 });
 
 test.each([
-  ["给方法加上@Te", -1],
-  ["见：@font-f", -1],
-  ["请看@a.t", 0],
-  ["See @te", 0],
-])("the marked row for %s", (written, index) => {
-  expect(detectCompletionTrigger(written, written.length)?.index).toBe(index);
+  ["给方法加上@Te", false],
+  ["见：@font-f", false],
+  ["请看@a.t", true],
+  ["See @te", true],
+])("whether %s surely names a file", (written, isSure) => {
+  expect(detectCompletionTrigger(written, written.length)?.isSure).toBe(isSure);
 });

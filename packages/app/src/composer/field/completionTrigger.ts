@@ -9,16 +9,17 @@ export interface CompletionTrigger {
   readonly start: number;
   /** The caret. */
   readonly end: number;
-  /** The row that is marked at first; -1 for none. */
-  readonly index: number;
+  /** False for "给方法加上@Test", which may name no file. */
+  readonly isSure: boolean;
   /** The entry that the arrow keys have marked since. */
   readonly marked?: string;
 }
 
-const KINDS = { "@": "file", "/": "command", $: "skill" } as const;
+/** Chinese input methods write "、" for "/". */
+const KINDS: Record<string, CompletionTrigger["kind"]> = { "@": "file", "/": "command", "、": "command", $: "skill" };
 /** Skills may have a colon in their name. */
 const TRIGGER = new RegExp(
-  String.raw`(?:^|\s|[${UNSPACED}](?=@))(?:([@/])([\p{L}\p{N}_./-]*)|(\$)([\p{L}\p{N}_./:-]*))$`,
+  String.raw`(?:^|\s|[${UNSPACED}](?=@))(?:([@/]|^、)([\p{L}\p{N}_./-]*)|(\$)([\p{L}\p{N}_./:-]*))$`,
   "u",
 );
 const HAS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u");
@@ -26,12 +27,11 @@ const HAS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u");
 export function detectCompletionTrigger(text: string, caret: number): CompletionTrigger | undefined {
   const match = TRIGGER.exec(text.slice(0, caret));
   if (!match) return undefined;
-  const sign = match[1] ?? match[3];
+  const kind = KINDS[match[1] ?? match[3] ?? ""];
   const query = match[2] ?? match[4] ?? "";
-  if (sign !== "@" && sign !== "/" && sign !== "$") return undefined;
-  // "给方法加上@Test" may name no file: no row is marked, and Enter sends it.
-  const index = /^[^\s@]@[a-z_][\w-]*$/iu.test(match[0]) ? -1 : 0;
-  return { kind: KINDS[sign], query, start: caret - query.length - 1, end: caret, index };
+  if (!kind) return undefined;
+  const isSure = !/^[^\s@]@[a-z_][\w-]*$/iu.test(match[0]);
+  return { kind, query, start: caret - query.length - 1, end: caret, isSure };
 }
 
 export interface CompletedText {
@@ -42,8 +42,7 @@ export interface CompletedText {
 /** Replaces the whole word at the caret, also what stands to its right. Nothing when the text has changed meanwhile. */
 export function insertCompletion(text: string, trigger: CompletionTrigger, insert: string): CompletedText | undefined {
   const { kind, query, start } = trigger;
-  const sign = kind === "file" ? "@" : kind === "command" ? "/" : "$";
-  if (text.slice(start, trigger.end) !== sign + query) return undefined;
+  if (KINDS[text.charAt(start)] !== kind || text.slice(start + 1, trigger.end) !== query) return undefined;
   const word = kind === "skill" ? /^[\p{L}\p{N}_./:-]+/u : /^[\p{L}\p{N}_./-]+/u;
   const rest = word.exec(text.slice(trigger.end))?.[0] ?? "";
   // Chinese has no blanks between words: what follows the caret may be the rest of the sentence, so it stays.

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { useRecords, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { nextFocusIndex } from "../../ui/layers";
+import { pathBaseName } from "../../util/paths";
 import type { ComposerCore, ComposerState } from "../composerCore";
 import { type CompletionEntry, fileEntry, listCompletions, MAX_COMPLETION_ROWS } from "./completion";
 import { type CompletionTrigger, insertCompletion } from "./completionTrigger";
@@ -63,13 +64,22 @@ export interface Completion {
   readonly move: (step: 1 | -1) => void;
   readonly close: () => void;
   readonly insert: (entry: CompletionEntry) => void;
-  /** There is an entry, or there may be one in a moment. */
-  readonly canTake: boolean;
+  /** The entries still answer what was typed before. */
+  readonly isPending: boolean;
   /**
-   * Inserts the marked entry, else the first. What is still being looked for is waited for; if there is nothing,
-   * `otherwise` happens.
+   * Inserts the marked entry, else the first. What is still being looked for is waited for; if there is nothing, or
+   * nothing that the word means, `otherwise` happens.
    */
-  readonly take: (otherwise: () => void) => void;
+  readonly take: (otherwise?: () => void) => void;
+}
+
+/**
+ * "看一下@tide" means "src/Tide.ts"; "给方法加上@Test" neither "OrderTest.java" nor "test.js": then no row is marked, and
+ * Enter sends the word.
+ */
+function isMeant({ query, isSure }: CompletionTrigger, path = ""): boolean {
+  const name = pathBaseName(path);
+  return isSure || [name, name.toLowerCase()].some((each) => each.startsWith(query));
 }
 
 export function useCompletion(core: ComposerCore, state: ComposerState, mode: WorkspaceMode = "code"): Completion {
@@ -98,7 +108,7 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const entries = useMemo(() => all.slice(0, MAX_COMPLETION_ROWS), [all]);
   // The list may change under the user's hand: the mark stays on its entry.
   const marked = entries.findIndex(({ id }) => id === trigger?.marked);
-  const index = marked < 0 ? (trigger?.index ?? 0) : marked;
+  const index = marked < 0 && trigger && !isMeant(trigger, entries[0]?.label) ? -1 : Math.max(0, marked);
   const close = () => core.update({ completion: undefined });
   /** The word for which Enter or Tab was pressed before its files were found. */
   const taking = useRef<CompletionTrigger>(undefined);
@@ -120,11 +130,11 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   };
 
   /** Inserts the first file that fits the word as it was when the key was pressed. */
-  const takeFound = async (wanted: CompletionTrigger, otherwise: () => void) => {
+  const takeFound = async (wanted: CompletionTrigger, otherwise?: () => void) => {
     if (taking.current) return;
     taking.current = wanted;
     // Marks the row to be: Enter right behind Tab must not send the word without its file.
-    core.update({ completion: { ...wanted, index: 0 } });
+    core.update({ completion: { ...wanted, isSure: true } });
     const { text: before } = core.getSnapshot();
     const found = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
       timeoutMs: TAKE_LIMIT_MS,
@@ -139,9 +149,9 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
       // The user has closed the list.
       if (!hasTypedOn && !completion) return;
       const path = found?.[0];
-      if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
+      if (path !== undefined && (!otherwise || isMeant(wanted, path))) insert(fileEntry(path), wanted, hasTypedOn);
       // After a failed search nothing happens: the word may still name a file, and the key can be pressed again.
-      else if (found && !hasTypedOn) otherwise();
+      else if (found && !hasTypedOn) otherwise?.();
     });
   };
 
@@ -154,7 +164,7 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
       if (trigger && entry) core.update({ completion: { ...trigger, marked: entry.id } });
     },
     insert: (entry) => insert(entry),
-    canTake: isPending || entries.length > 0,
+    isPending,
     take(otherwise) {
       const entry = entries[Math.max(0, index)];
       // What the arrow keys have marked is meant, even if the list still answers what was typed before.

@@ -78,8 +78,9 @@ async function readImage(file: File, now: number, pastePosition: number | undefi
 async function readDocument(file: File, now: number): Promise<ComposerAttachment> {
   const granted = await resolveOnHost(file);
   if (!granted) throw new Error("The host refused the file");
-  const { name, mime, path, size } = granted;
-  return { id: createAttachmentID(now), name, mime, url: filePathToFileUrl(path), path, size };
+  // A pasted folder comes as a file, too.
+  const { name, mime, path, size, kind } = granted;
+  return { id: createAttachmentID(now), name, mime, url: filePathToFileUrl(path), path, size, ...(kind && { kind }) };
 }
 
 export interface IntakePlan {

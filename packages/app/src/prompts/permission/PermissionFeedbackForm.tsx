@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { TextArea } from "../../ui/Field";
-import { focusComposer } from "../focus";
+import { focusComposer, moveCaretToEnd } from "../focus";
 
 export interface PermissionFeedbackFormProps {
   readonly message: string;
@@ -16,13 +16,13 @@ export interface PermissionFeedbackFormProps {
 export function PermissionFeedbackForm(props: PermissionFeedbackFormProps) {
   const { message, busy, onChange, onCancel, onSubmit } = props;
   const field = useRef<HTMLTextAreaElement>(null);
-  // The form goes before its card does, so it has to give the focus back itself.
-  useLayoutEffect(
-    () => () => {
+  useLayoutEffect(() => {
+    moveCaretToEnd(field.current);
+    // The form goes before its card does, so it has to give the focus back itself.
+    return () => {
       if (document.activeElement === field.current) queueMicrotask(focusComposer);
-    },
-    [],
-  );
+    };
+  }, []);
   return (
     <form
       className="permission-feedback"

@@ -122,7 +122,11 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
     const level = plan?.protocol === "modern" && given ? planExitModeForLabel(given) : undefined;
     await run(async () => {
       if (level === "manual" && !(await restrict())) return;
-      if ((await respond(toSend)) && level) await beginBuilding(runtime, directory, sessionID, level);
+      // The agent goes on as soon as it has the answer, so the level is set first. If that fails, it asks at each step.
+      if (level === "auto") await applyPermissionLevel(runtime, directory, sessionID, level).catch(() => {});
+      const isApproved = await respond(toSend);
+      if (isApproved && level) await beginBuilding(runtime, directory, sessionID, level);
+      else if (level === "auto") await restrict();
     });
   }
 
@@ -176,10 +180,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
   };
 }
 
-/**
- * Called when the plan has been approved: the next prompts build instead of planning. A level with more freedom is set
- * only now, so that it never holds for a plan that wasn't approved.
- */
+/** Called when the plan has been approved: the next prompts build instead of planning. */
 async function beginBuilding(
   runtime: EngineRuntime,
   directory: string,
@@ -189,7 +190,6 @@ async function beginBuilding(
   writeComposerPrefs(sessionID, resetToBuildIntent(readComposerPrefs(sessionID), level).prefs);
   announceComposerPrefs(sessionID);
   try {
-    if (level === "auto") await applyPermissionLevel(runtime, directory, sessionID, level);
     await refreshTrustState(runtime, directory, sessionID);
   } catch {
     // The plan is approved all the same. The composer shows the engine's level, and sends the chosen one with the next

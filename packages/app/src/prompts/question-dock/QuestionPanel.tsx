@@ -10,7 +10,7 @@ import { TextArea } from "../../ui/Field";
 import { useSecondClock } from "../../ui/hooks";
 import { StateMark } from "../../ui/StateMark";
 import { useCardKeys } from "../cardKeys";
-import { offerFocus } from "../focus";
+import { moveCaretToEnd, offerFocus } from "../focus";
 import { KeySign } from "../KeySign";
 import { QuestionDetail } from "../question-card/QuestionDetail";
 import { SecretField } from "../SecretField";
@@ -221,6 +221,11 @@ function hasPageAnswer(request: QuestionRecord, draft: QuestionDraft): boolean {
   return (draft.selected[draft.index] ?? []).length > 0 || hasTypedInput(request, draft);
 }
 
+function offerBegunAnswer(field: HTMLTextAreaElement | null): void {
+  moveCaretToEnd(field);
+  offerFocus(field);
+}
+
 function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLInputElement | null> }) {
   const { request, question, draft, onChange, secretField } = props;
   const field = {
@@ -238,7 +243,7 @@ function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLIn
     <TextArea
       {...field}
       rows={1}
-      ref={isNext ? offerFocus : undefined}
+      ref={isNext ? offerBegunAnswer : moveCaretToEnd}
       placeholder={translate("conversation.customPlaceholder")}
       value={draft.custom[draft.index] ?? ""}
     />

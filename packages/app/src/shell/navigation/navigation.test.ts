@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type TestWindow, testWindow } from "../../../test/shellWindow";
 import { readComposerDraft, writeComposerDraft } from "../../composer/drafts/composerDraft";
 import { storeActiveSession } from "../../state/activeSession";
 import { readOpenProjectTabs, readWorkspaceList } from "../../state/workspaces";
+import { createScratchSend } from "./scratchPrompt";
 import { createSessionEntries } from "./sessionEntries";
 
 const LISTED = { "ostrel.workspaces": ["/a", "/b", "/c"] };
@@ -395,4 +396,17 @@ test("deleting the session on show moves to its neighbour, and back when the eng
   await window.settle();
   expect(window.shown).toMatchObject({ view: "work", session: null });
   expect(window.page.storage.getItem("ostrel.lastSession./a")).toBeNull();
+});
+
+test("a question begun at home goes to the model that new conversations take", async () => {
+  const storage = { ...LISTED, "ostrel.prefs.global": { model: "p/small", variant: "low" } };
+  const window = testWindow({ hash: "#/home", storage, sessions: SESSIONS });
+  await window.settle();
+  const { context, navigation } = window.mounted;
+  Object.assign(context.runtime.actions, { setAutoMode: async () => {} });
+  Object.assign(context.runtime.api, { getAutoMode: async () => ({ active: false }) });
+  const enqueue = vi.fn();
+  await createScratchSend(context, navigation, { enqueue })("What does this error mean?");
+  const model = { providerID: "p", modelID: "small" };
+  expect(enqueue).toHaveBeenCalledWith(expect.objectContaining({ request: expect.objectContaining({ model }) }));
 });

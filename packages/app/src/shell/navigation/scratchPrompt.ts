@@ -1,4 +1,6 @@
+import { modelInUse } from "../../composer/rules/models";
 import { applyPermissionLevel } from "../../composer/rules/permissionLevels";
+import { readComposerPrefs } from "../../composer/rules/preferences";
 import { PUBLIC_PROGRESS_POLICY_PROMPT } from "../../composer/rules/systemPrompts";
 import { type SendQueueStore, sendQueue } from "../../state/sendQueue";
 import { loadSettings } from "../../state/settings";
@@ -19,7 +21,11 @@ export function createScratchSend(
       const { composerPermissionLevel: level } = loadSettings(storage);
       if (level) await applyPermissionLevel(runtime, directory, id, level, { createdRoot: true });
     });
-    const request = { parts: [{ type: "text" as const, text }], system: PUBLIC_PROGRESS_POLICY_PROMPT };
+    const request = {
+      parts: [{ type: "text" as const, text }],
+      ...modelInUse(readComposerPrefs(sessionID), runtime.store.get().instances[directory]?.providers),
+      system: PUBLIC_PROGRESS_POLICY_PROMPT,
+    };
     queue.enqueue({ directory, sessionID, text, request });
   };
 }

@@ -1,9 +1,10 @@
-import { type ReactNode, type Ref, Suspense } from "react";
+import { type ReactNode, type Ref, Suspense, useEffect } from "react";
 import { cloudSlots } from "../../cloud/slots";
 import type { CloudTaskPageProps } from "../../cloud/task/CloudTaskPage";
 import type { ConversationStart } from "../../composer/composerProps";
 import { translate } from "../../i18n/translate";
 import type { BriefViewProps } from "../../knowledge/brief/BriefView";
+import { watchKeys } from "../../prompts/cardKeys";
 import type { WorkspaceMode } from "../../state/activeSession";
 import type { ThreadViewHandle, ThreadViewProps } from "../../transcript/view/ThreadView";
 import { WelcomeHero } from "../../transcript/view/WelcomeHero";
@@ -71,6 +72,8 @@ export function ConversationPane(props: ConversationPaneProps) {
     children,
     ...rest
   } = props;
+  // Also before the first conversation: what is typed after a look into a file belongs into the composer.
+  useEffect(watchKeys, []);
   const firstComposer = (
     <Suspense fallback={null}>
       <Composer

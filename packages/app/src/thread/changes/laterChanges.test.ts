@@ -1,6 +1,6 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
-import { answerMessage, userMessage } from "../../../test/records";
+import { answerMessage, toolPart, userMessage } from "../../../test/records";
 import { DIRECTORY, testRuntime, testSession } from "../../../test/runtime";
 import { findLaterChanges } from "./laterChanges";
 
@@ -9,23 +9,49 @@ const turn = (id: string, created: number, diffs: TurnFileDiff[]) => [
   answerMessage(`${id}_answer`, created + 1, { parentID: id }),
 ];
 const TURNS = [
+  ...turn("msg_0", 0, [{ file: "reef.ts", after: "one\n" }]),
   ...turn("msg_1", 1, [
     { file: "gauge.ts", after: "one\n" },
     { file: "tide.ts", after: "one\n" },
+    { file: "reef.ts", before: "one, mine\n", after: "one\n" },
     { file: "unrecorded.ts", after: "one\n" },
   ]),
-  ...turn("msg_2", 3, [{ file: "gauge.ts", after: "two\n" }, { file: "unrecorded.ts" }]),
-  ...turn("msg_3", 5, [{ file: "gauge.ts", after: "three\n" }]),
+  ...turn("msg_2", 3, [{ file: "gauge.ts", before: "one\n", after: "two\n" }, { file: "unrecorded.ts" }]),
+  ...turn("msg_3", 5, [{ file: "gauge.ts", before: "two\n", after: "three\n" }]),
 ];
 
-test.each([
-  ["nobody wrote since", "three", "one", "msg_1", undefined, []],
-  ["somebody wrote into a file of an earlier turn", "three", "mine", "msg_1", undefined, ["tide.ts"]],
-  ["somebody wrote into a file that stays as it is", "three", "mine", "msg_2", undefined, []],
-  ["somebody put an earlier text back", "two", "one", "msg_2", undefined, ["gauge.ts"]],
-  ["the last turn was taken back already", "two", "one", "msg_1", "msg_3", []],
-])("what going back would take: %s", async (_, gauge, tide, from, reverted, lost) => {
-  const texts: Record<string, string> = { "gauge.ts": gauge, "tide.ts": tide, "unrecorded.ts": "anything" };
+/** The files as they are now, and the prompt to which the conversation goes back. */
+const NOW = {
+  gauge: "three",
+  tide: "one",
+  from: "msg_1",
+  /** From here on the conversation was taken back already. */
+  reverted: "",
+  /** When this conversation began, and when another one wrote into "gauge.ts". */
+  created: 0,
+  otherWrote: 0,
+  otherReverted: "",
+};
+
+test.each<[string, Partial<typeof NOW>, string[]]>([
+  ["nobody wrote since", {}, []],
+  ["another conversation wrote during the turn", { from: "msg_3", otherWrote: 6 }, ["gauge.ts"]],
+  ["another conversation wrote before", { from: "msg_3", otherWrote: 4 }, []],
+  ["another conversation took back what it wrote", { from: "msg_3", otherWrote: 6, otherReverted: "msg_other" }, []],
+  ["what is copied was written in the original", { from: "msg_3", otherWrote: 6, created: 7 }, []],
+  ["somebody wrote between two turns", { from: "msg_0" }, ["reef.ts"]],
+  ["somebody wrote into a file of an earlier turn", { tide: "mine" }, ["tide.ts"]],
+  ["somebody wrote into a file that stays as it is", { tide: "mine", from: "msg_2" }, []],
+  ["somebody put an earlier text back", { gauge: "two", from: "msg_2" }, ["gauge.ts"]],
+  ["the last turn was taken back already", { gauge: "two", reverted: "msg_3" }, []],
+])("going back takes: %s", async (_, changes, lost) => {
+  const { gauge, tide, from, reverted, created, otherWrote, otherReverted } = { ...NOW, ...changes };
+  const texts: Record<string, string> = {
+    "gauge.ts": gauge,
+    "tide.ts": tide,
+    "reef.ts": "one",
+    "unrecorded.ts": "anything",
+  };
   const reply = ({ path }: { path: string }) => ({
     content: texts[new URLSearchParams(path.split("?")[1]).get("path") ?? ""],
   });
@@ -34,8 +60,14 @@ test.each([
   runtime.store.update(({ instances }) => {
     const instance = instances[DIRECTORY];
     if (!instance) return;
-    instance.sessions = [testSession("ses_1", reverted ? { revert: { messageID: reverted } } : {})];
+    instance.sessions = [
+      testSession("ses_1", { time: { created, updated: 9 }, revert: { messageID: reverted } }),
+      testSession("ses_2", { time: { created: 1, updated: 9 }, revert: { messageID: otherReverted } }),
+    ];
     instance.messages["ses_1"] = TURNS;
+    instance.messages["ses_2"] = [answerMessage("msg_other", 1)];
+    const write = { input: { filePath: `${DIRECTORY}/gauge.ts` }, time: { start: 1, end: otherWrote } };
+    instance.parts["msg_other"] = [toolPart("write", write)];
   });
   expect(await findLaterChanges(runtime, DIRECTORY, "ses_1", from)).toEqual(lost);
 });

@@ -6,7 +6,7 @@ import { windowDrafts } from "../../composer/drafts/windowDrafts";
 import { changedMessageKey } from "../../composer/rules/preferences";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
-import { focusComposer } from "../../prompts/focus";
+import { focusComposer, moveCaretToEnd } from "../../prompts/focus";
 import { LaterChangesQuestion } from "../../thread/changes/LaterChangesQuestion";
 import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { joinTextParts } from "../../thread/models/displayItems";
@@ -65,8 +65,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
   const field = useRef<HTMLTextAreaElement>(null);
   const canEdit = useCanEdit(place);
   useLayoutEffect(() => {
-    const { length } = field.current?.value ?? "";
-    field.current?.setSelectionRange(length, length);
+    moveCaretToEnd(field.current);
     return () => queueMicrotask(focusComposer);
   }, []);
   const canSend = canEdit && !isSubmitting && text.trim() !== "";

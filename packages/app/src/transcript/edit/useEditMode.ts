@@ -1,7 +1,7 @@
 import { useHistoricalDraftBusy } from "../../composer/drafts/draftLock";
 import { useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
-import { workObstacle } from "../../runtime/workspace/workObstacle";
+import { useWorkObstacle, workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue, useSendQueueSnapshot } from "../../state/sendQueue";
 import { isQuestionWaiting } from "../../thread/models/questions";
 import { type LastMessageEditMode, lastMessageEditMode } from "./resend";
@@ -40,8 +40,9 @@ export function readEditMode(place: PromptPlace): LastMessageEditMode | undefine
 }
 
 export function useCanEdit(place: PromptPlace): boolean {
-  const { directory, sessionID } = place;
+  const { runtime, directory, sessionID } = place;
   const isBusy = useHistoricalDraftBusy(directory, sessionID);
+  useWorkObstacle(runtime, directory);
   useSseState();
   useSendQueueSnapshot();
   const mode = useRuntimeSelector(() => readEditMode(place));

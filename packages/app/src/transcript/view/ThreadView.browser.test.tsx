@@ -1,4 +1,4 @@
-import type { MessageEntry, MessageError } from "@ostrel/protocol/engine";
+import type { MessageEntry, MessageError, MessagePart } from "@ostrel/protocol/engine";
 import { createRef } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -24,6 +24,7 @@ import { setLocale } from "../../i18n/translate";
 import type { MarkdownProps } from "../../markdown/markdownProps";
 import { updateSettings } from "../../state/settings";
 import { keepFindHighlights } from "../../thread/find/findHighlights";
+import { createAttachmentPart } from "../../thread/models/attachments";
 import { ThreadView, type ThreadViewHandle, type ThreadViewProps } from "./ThreadView";
 
 // The composer isn't tested here.
@@ -261,6 +262,25 @@ test("a sent picture that the page can't draw stands there as a file", async () 
   const picture = { ...file, filename: "gauge.png", url: `file://${DIRECTORY}/gauge.png` };
   await openThread({ entries: [{ ...sent, parts: [picture, ...sent.parts] }] });
   await expect.element(page.getByTestId("user-file-attachment")).toHaveTextContent("gauge.png");
+});
+
+test("a link leads to the file that the agent has made, not to the attached one with the same name", async () => {
+  const file = { name: "plan.csv", path: "plan.csv", absolute: `${DIRECTORY}/plan.csv`, type: "file" };
+  const attached = { id: "1", name: file.name, mime: "text/csv", url: "", path: "/mail/plan.csv" };
+  const question = prompt("Correct it");
+  const { id: messageID } = question.info;
+  const part = { id: "prt_file", sessionID: SESSION, messageID, ...createAttachmentPart(attached) } as MessagePart;
+  const answers = [
+    { get: "/file", reply: [file] },
+    { get: "/find/file", reply: [file.path] },
+  ];
+  const entries = [{ ...question, parts: [part, ...question.parts] }, reply(question, ["Done: `plan.csv`"])];
+  const onWorkspacePreview = vi.fn();
+  const { transcript } = await openThread({ entries, answers }, { onWorkspacePreview });
+  const link = () => transcript.querySelector<HTMLElement>(".workspace-path-link");
+  await expect.poll(link).not.toBeNull();
+  link()?.click();
+  expect(onWorkspacePreview).toHaveBeenCalledOnce();
 });
 
 test("a picture that was waiting opens downwards", async () => {
@@ -981,4 +1001,18 @@ test("a row that can't be drawn shows its words among the others, until they cha
   view.send("message.updated", { info: answer.info });
   view.send("message.part.updated", { part });
   await expect.poll(() => rows(transcript).at(-1)?.querySelector("strong")?.textContent).toBe("well");
+});
+
+test("a background command that failed is told in its own conversation, also when another one was open", async () => {
+  const view = await openThread({ entries: longConversation(4) });
+  const run = { id: "sh_1", sessionID: SESSION, command: "npm run build", startedAt: Date.now() };
+  view.show({ sessionID: "ses_other" });
+  view.send("shell.started", { info: { ...run, type: "shell", status: "running" } });
+  view.send("shell.exited", { id: run.id, sessionID: SESSION, status: "exited", exitCode: 1 });
+  await expect.poll(() => view.runtime.store.get().instances[DIRECTORY]?.shellNotice).toBeDefined();
+  await frames(5);
+  const notice = page.getByTestId("task-notice");
+  expect(notice.query()).toBeNull();
+  view.show();
+  await expect.element(notice).toHaveTextContent("Task failed (1): npm run build");
 });

@@ -153,6 +153,19 @@ test("what was written to adjust a run stays until it was carried out", async ()
   await expect.element(field).toHaveValue("");
 });
 
+test("a requirement is written on when the last step begins that could have followed it", async () => {
+  const { engine } = await open([running]);
+  await button("Adjust workflow").click();
+  await userEvent.keyboard("Name the ");
+  const nodes = running.nodes.map((node) => ({ ...node, status: "running" }));
+  engine.answer({ get: "/workflow", reply: { runs: [{ ...running, revision: 5, nodes }] } });
+  (button("Refresh").element() as HTMLElement).click();
+  const field = page.getByRole("textbox", { name: "Plan requirements (optional)" });
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard("units");
+  await expect.element(field).toHaveValue("Name the units");
+});
+
 test("the keyboard switches between the runs, and leads back to the current one", async () => {
   const ended = workflowRun(9, { id: "run_2", title: "Earlier", status: "succeeded", createdAt: 5 });
   await open([running, ended]);

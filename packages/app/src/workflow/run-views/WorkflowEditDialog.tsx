@@ -101,7 +101,20 @@ export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
         <Tab value="plan">{translate("workflow.revisePlan")}</Tab>
       </TabList>
       <fieldset className="workflow-edit-fields" disabled={busy}>
-        {mode === "plan" ? <PlanFields {...fields} /> : <RequirementField {...fields} />}
+        {mode === "plan" && <PlanFields {...fields} />}
+        {/* One field for both: it is written on when the last step begins that could have followed the requirement. */}
+        <TextArea
+          ref={mode === "plan" ? undefined : firstField}
+          label={translate(mode === "plan" ? "workflow.sharedRequirement" : "workflow.requirementLabel")}
+          showLabel
+          placeholder={translate(
+            mode === "plan" ? "workflow.sharedRequirementPlaceholder" : "workflow.requirementPlaceholder",
+          )}
+          rows={mode === "plan" ? 2 : 5}
+          maxLength={PLAN_EDIT_LIMITS.requirement}
+          value={form.requirement}
+          onChange={(event) => change({ requirement: event.currentTarget.value })}
+        />
       </fieldset>
       {mode === "plan" && isRevisionStale(run, form) && (
         <p className="workflow-dialog-error" role="alert">
@@ -141,21 +154,6 @@ interface FieldsProps {
   readonly form: PlanEditForm;
   readonly change: (fields: Partial<PlanEditForm>) => void;
   readonly firstField: RefObject<HTMLTextAreaElement | null>;
-}
-
-function RequirementField({ form, change, firstField }: FieldsProps) {
-  return (
-    <TextArea
-      ref={firstField}
-      label={translate("workflow.requirementLabel")}
-      showLabel
-      placeholder={translate("workflow.requirementPlaceholder")}
-      rows={5}
-      maxLength={PLAN_EDIT_LIMITS.requirement}
-      value={form.requirement}
-      onChange={(event) => change({ requirement: event.currentTarget.value })}
-    />
-  );
 }
 
 function PlanFields({ run, form, change, firstField }: FieldsProps) {
@@ -225,15 +223,6 @@ function PlanFields({ run, form, change, firstField }: FieldsProps) {
           onChange={(dependencies) => change({ dependencies })}
         />
       </section>
-      <TextArea
-        label={translate("workflow.sharedRequirement")}
-        showLabel
-        placeholder={translate("workflow.sharedRequirementPlaceholder")}
-        rows={2}
-        maxLength={PLAN_EDIT_LIMITS.requirement}
-        value={form.requirement}
-        onChange={(event) => change({ requirement: event.currentTarget.value })}
-      />
     </>
   );
 }
