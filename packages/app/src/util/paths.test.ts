@@ -6,6 +6,7 @@ import {
   isEquivalentPath,
   isFilesystemRootPath,
   joinWorkspacePath,
+  nameAmong,
   normalizeChangedFilePath,
   parseAbsolutePath,
   parseWindowsAbsolutePath,
@@ -130,4 +131,9 @@ test("names and extensions", () => {
     "pdf",
   ]);
   expect([fileExtension(".env"), fileExtension("a.b/c")]).toEqual(["", ""]);
+});
+
+test("a file in a folder is told from one of the same name beside that folder", () => {
+  const files = ["index.ts", "pages/index.ts"];
+  expect(files.map((file) => nameAmong(files, file))).toEqual(files);
 });

@@ -267,7 +267,9 @@ export function pathBaseName(path: string): string {
 
 /** What tells a path from these others: its last segment, led by the folders above where others end alike. */
 export function nameAmong(paths: readonly string[], path: string): string {
-  const others = paths.filter((other) => !isEquivalentPath(other, path)).map((other) => other.replaceAll("\\", "/"));
+  const others = paths
+    .filter((other) => !isEquivalentPath(other, path))
+    .map((other) => `/${other.replaceAll("\\", "/")}`);
   const [last = path, ...above] = path.split(/[/\\]/).filter(Boolean).toReversed();
   let name = last;
   for (const folder of above) if (others.some((other) => other.endsWith(`/${name}`))) name = `${folder}/${name}`;

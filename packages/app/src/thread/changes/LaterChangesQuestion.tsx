@@ -3,13 +3,13 @@ import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { leadFocus } from "../../ui/writers";
-import { pathBaseName } from "../../util/paths";
+import { nameAmong } from "../../util/paths";
 import "./LaterChangesQuestion.css";
 
 const NAMED_FILES = 3;
 
 export function laterChangesText(files: readonly string[]): string {
-  const names = files.slice(0, NAMED_FILES).map(pathBaseName);
+  const names = files.slice(0, NAMED_FILES).map((file) => nameAmong(files, file));
   if (files.length > names.length) names.push("…");
   return translate("conversation.laterChangesLost", { files: joinList(names) });
 }

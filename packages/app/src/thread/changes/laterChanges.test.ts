@@ -27,25 +27,30 @@ const NOW = {
   from: "msg_1",
   /** From here on the conversation was taken back already. */
   reverted: "",
-  /** When this conversation began, and when another one wrote into "gauge.ts". */
+  /** When this conversation began, when another one did, and when that one wrote into "gauge.ts". */
   created: 0,
+  otherCreated: 0,
   otherWrote: 0,
-  otherReverted: "",
+  /** The time of a conversation at work is that of its prompt. */
+  isOtherAtWork: false,
 };
 
 test.each<[string, Partial<typeof NOW>, string[]]>([
   ["nobody wrote since", {}, []],
   ["another conversation wrote during the turn", { from: "msg_3", otherWrote: 6 }, ["gauge.ts"]],
+  ["another one did, and is still at work", { from: "msg_3", otherWrote: 6, isOtherAtWork: true }, ["gauge.ts"]],
   ["another conversation wrote before", { from: "msg_3", otherWrote: 4 }, []],
-  ["another conversation took back what it wrote", { from: "msg_3", otherWrote: 6, otherReverted: "msg_other" }, []],
-  ["what is copied was written in the original", { from: "msg_3", otherWrote: 6, created: 7 }, []],
+  ["another conversation wrote later, and took it back", { from: "msg_3", otherWrote: 8 }, []],
+  ["this conversation is a copy, its original wrote", { from: "msg_3", otherWrote: 6, created: 7 }, []],
+  ["the other conversation is a copy", { from: "msg_2", otherWrote: 4, otherCreated: 5 }, []],
   ["somebody wrote between two turns", { from: "msg_0" }, ["reef.ts"]],
   ["somebody wrote into a file of an earlier turn", { tide: "mine" }, ["tide.ts"]],
   ["somebody wrote into a file that stays as it is", { tide: "mine", from: "msg_2" }, []],
+  ["somebody emptied a file", { tide: "" }, []],
   ["somebody put an earlier text back", { gauge: "two", from: "msg_2" }, ["gauge.ts"]],
   ["the last turn was taken back already", { gauge: "two", reverted: "msg_3" }, []],
 ])("going back takes: %s", async (_, changes, lost) => {
-  const { gauge, tide, from, reverted, created, otherWrote, otherReverted } = { ...NOW, ...changes };
+  const { gauge, tide, from, reverted, created, otherCreated, otherWrote, isOtherAtWork } = { ...NOW, ...changes };
   const texts: Record<string, string> = {
     "gauge.ts": gauge,
     "tide.ts": tide,
@@ -55,19 +60,27 @@ test.each<[string, Partial<typeof NOW>, string[]]>([
   const reply = ({ path }: { path: string }) => ({
     content: texts[new URLSearchParams(path.split("?")[1]).get("path") ?? ""],
   });
-  const { runtime } = testRuntime([{ get: "/file/content", reply }]);
+  const time = { start: otherWrote - 1, end: otherWrote };
+  const write = toolPart("write", { input: { filePath: `${DIRECTORY}/gauge.ts` }, time });
+  const history = {
+    messages: [{ info: answerMessage("msg_other", 1), parts: [write] }],
+    hasMore: false,
+    nextCursor: null,
+  };
+  const { runtime } = testRuntime([
+    { get: "/file/content", reply },
+    { get: "/session/ses_2/message/page", reply: history },
+  ]);
   runtime.actions.ensureInstance(DIRECTORY);
   runtime.store.update(({ instances }) => {
     const instance = instances[DIRECTORY];
     if (!instance) return;
     instance.sessions = [
       testSession("ses_1", { time: { created, updated: 9 }, revert: { messageID: reverted } }),
-      testSession("ses_2", { time: { created: 1, updated: 9 }, revert: { messageID: otherReverted } }),
+      testSession("ses_2", { time: { created: otherCreated, updated: isOtherAtWork ? 1 : 9 } }),
     ];
+    instance.statuses["ses_2"] = { type: isOtherAtWork ? "busy" : "idle" };
     instance.messages["ses_1"] = TURNS;
-    instance.messages["ses_2"] = [answerMessage("msg_other", 1)];
-    const write = { input: { filePath: `${DIRECTORY}/gauge.ts` }, time: { start: 1, end: otherWrote } };
-    instance.parts["msg_other"] = [toolPart("write", write)];
   });
   expect(await findLaterChanges(runtime, DIRECTORY, "ses_1", from)).toEqual(lost);
 });

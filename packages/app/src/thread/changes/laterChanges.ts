@@ -1,21 +1,21 @@
-import type { FileContent, MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
+import type { FileContent, TurnFileDiff } from "@ostrel/protocol/engine";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import type { EngineInstance } from "../../runtime/store/engineStore";
+import { loadSessionHistoryPage } from "../../runtime/history/historyPages";
+import { HISTORY_PAGE_SIZE } from "../../runtime/history/historyWindows";
 import { findSession } from "../../session/lists/metadataIndex";
 import { sessionSubtreeIds } from "../../session/lists/sessionTree";
 import { callEngine, EngineError } from "../../util/engineHttp";
 import { workspaceRelativePath } from "../../util/paths";
 import { changedFilesOfToolPart } from "../models/changedFiles";
 import { collectTurnDiffsByAnswer } from "../models/changes";
-import { partsOf } from "../models/records";
 import { getRevertMessageID, visibleMessagesAtRevert } from "../models/revertPoint";
 
 const TIMEOUT_MS = 10_000;
 
 /**
- * The files that didn't stay as a turn from this prompt on had left them: what somebody has written there since is lost
- * when the conversation goes back to that prompt. Only a file whose whole text was recorded can be compared, and what
- * another conversation wrote during the turn may be recorded as its own: such files count, too.
+ * The files that hold what somebody else has written since this prompt: it is lost when the conversation goes back there.
+ * After a turn, a file's text tells, if the turn has recorded the whole of it. During a turn, the record may have taken
+ * in what others wrote: there the other conversations tell.
  */
 export async function findLaterChanges(
   runtime: EngineRuntime,
@@ -24,62 +24,68 @@ export async function findLaterChanges(
   messageID: string,
 ): Promise<readonly string[]> {
   const instance = runtime.store.get().instances[directory];
-  const messages = instance ? standingMessages(instance, sessionID) : [];
+  const session = findSession(instance, sessionID);
+  // What was taken back already stands in no file.
+  const revertID = getRevertMessageID(session);
+  const messages = visibleMessagesAtRevert(instance?.messages[sessionID] ?? [], revertID, revertID);
   const turns = messages.slice(messages.findIndex(({ id }) => id === messageID));
-  if (!instance || !turns[0]) return [];
   // The oldest first.
-  const diffs = [...collectTurnDiffsByAnswer(turns, { partsByMessageID: instance.parts, directory }).values()].flat();
-  /** What the next turn found in a file, or what it holds now. */
-  const readNextText = async (file: string, index: number) => {
-    const next = diffs.find((diff, at) => at > index && diff.file === file);
-    if (next) return next.hunks ? undefined : next.before;
-    const query = new URLSearchParams({ path: file });
-    const options = { directory, timeoutMs: TIMEOUT_MS };
-    const { content, encoding } = await callEngine<FileContent>(runtime.transport, `/file/content?${query}`, options);
-    return encoding === "base64" ? undefined : content;
-  };
+  const diffs = [...collectTurnDiffsByAnswer(turns, { partsByMessageID: instance?.parts, directory }).values()].flat();
+  if (diffs.length === 0) return [];
+  // A copied conversation didn't write what it has from its original.
+  const from = Math.max(turns[0]?.time.created ?? 0, session?.time.created ?? 0);
+  const others = await readFilesOfOthers(runtime, directory, sessionID, from, turns.at(-1)?.time.completed);
   const hasChanged = async ({ file, after, hunks }: TurnFileDiff, index: number) => {
-    if (after === undefined || hunks) return false;
-    const text = await readNextText(file, index);
-    return text !== undefined && text.trim() !== after.trim();
+    if (others.has(workspaceRelativePath(directory, file))) return true;
+    const next = diffs.find((diff, at) => at > index && diff.file === file);
+    if (after === undefined || hunks || next?.hunks) return false;
+    const text = (next ? next.before : await readText(runtime, directory, file))?.trim();
+    return Boolean(text) && text !== after.trim();
   };
-  const hasChangedIfKnown = (diff: TurnFileDiff, index: number) =>
-    hasChanged(diff, index).catch((error: unknown) => {
-      // A file that the engine can't read holds nothing that could be lost. Without an answer it isn't known.
-      if (error instanceof EngineError && ["timeout", "unreachable"].includes(error.reason)) throw error;
-      return false;
-    });
-  const others = filesOfOthersSince(instance, directory, sessionID, turns[0].time.created);
-  const isShared = ({ file }: TurnFileDiff) => others.has(workspaceRelativePath(directory, file));
-  const answers = await Promise.all(diffs.map((diff, index) => isShared(diff) || hasChangedIfKnown(diff, index)));
+  const answers = await Promise.all(diffs.map(hasChanged));
   return [...new Set(diffs.filter((_, index) => answers[index]).map(({ file }) => file))];
 }
 
-/** What was taken back already stands in no file. */
-function standingMessages(instance: EngineInstance, sessionID: string): readonly MessageInfo[] {
-  const revertID = getRevertMessageID(findSession(instance, sessionID));
-  return visibleMessagesAtRevert(instance.messages[sessionID] ?? [], revertID, revertID);
+/** Nothing for a file that is gone or holds no text. */
+async function readText({ transport }: EngineRuntime, directory: string, file: string): Promise<string | undefined> {
+  const query = new URLSearchParams({ path: file });
+  const options = { directory, timeoutMs: TIMEOUT_MS };
+  try {
+    const { content, encoding } = await callEngine<FileContent>(transport, `/file/content?${query}`, options);
+    return encoding === "base64" ? undefined : content;
+  } catch (error) {
+    // Without an answer it isn't known whether there is a text.
+    if (error instanceof EngineError && ["timeout", "unreachable"].includes(error.reason)) throw error;
+    return undefined;
+  }
 }
 
-/** The files that other conversations have written since this time. */
-function filesOfOthersSince(
-  instance: EngineInstance,
+/** The files that other conversations wrote in this time. Their messages are read anew: the page holds only some. */
+async function readFilesOfOthers(
+  { api, transport, store }: EngineRuntime,
   directory: string,
   sessionID: string,
-  since: number,
-): ReadonlySet<string | undefined> {
-  const own = sessionSubtreeIds(instance.sessions, sessionID);
-  const createdAt = findSession(instance, sessionID)?.time.created ?? 0;
-  const written = instance.sessions
-    .filter(({ id }) => !own.includes(id))
-    .flatMap(({ id, time }) => {
-      // What a copy has brought along is older than the copy, and the same as in its original.
-      const from = Math.max(since, createdAt, time.created);
-      return standingMessages(instance, id)
-        .flatMap((message) => partsOf(instance.parts, message.id))
-        .filter((part) => part.type === "tool")
-        .filter(({ state }) => state.status === "completed" && state.time.end > from);
-    })
-    .flatMap((part) => changedFilesOfToolPart(directory, part));
-  return new Set(written.map(({ path }) => path));
+  from: number,
+  to = Number.POSITIVE_INFINITY,
+): Promise<ReadonlySet<string | undefined>> {
+  const { sessions = [], statuses = {} } = store.get().instances[directory] ?? {};
+  const own = sessionSubtreeIds(sessions, sessionID);
+  const isAtWork = (id: string) => (statuses[id]?.type ?? "idle") !== "idle";
+  const others = sessions.filter(
+    ({ id, time }) => !own.includes(id) && time.created < to && (time.updated > from || isAtWork(id)),
+  );
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const reads = others.map(async ({ id, time }) => {
+    const request = { limit: HISTORY_PAGE_SIZE, bounded: false };
+    const { messages } = await loadSessionHistoryPage(api, transport, directory, id, request, signal);
+    // What a copy has from its original is older than itself.
+    const since = Math.max(from, time.created);
+    return messages
+      .flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
+      .filter(({ state }) => state.status === "completed" && state.time.end > since && state.time.start < to)
+      .flatMap((part) => changedFilesOfToolPart(directory, part));
+  });
+  // One that can't be read holds up nobody.
+  const files = await Promise.all(reads.map((read) => read.catch(() => [])));
+  return new Set(files.flat().map(({ path }) => path));
 }
