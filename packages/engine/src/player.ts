@@ -256,7 +256,7 @@ export function createPlayer(parts: PlayerParts): Player {
     const question = planQuestion(turn);
     if (!question) return true;
     let approved = false;
-    await callTool(turn, { tool: "plan_exit", input: {}, ask: false }, (part) =>
+    await callTool(turn, { tool: "plan_exit", input: { questions: [question] }, ask: false }, (part) =>
       prepareQuestion(turn, part, { ask: [question] }, (answers) => {
         approved = isApproved(answers);
       }),

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { translate } from "../i18n/translate";
 import { TextField, type TextFieldProps } from "../ui/Field";
-import { offerFocus } from "./focus";
+import { focusSecret } from "./focus";
 
 export interface SecretFieldProps extends Omit<TextFieldProps, "ref" | "type" | "placeholder" | "value"> {
   readonly field: RefObject<HTMLInputElement | null>;
@@ -11,7 +11,7 @@ export interface SecretFieldProps extends Omit<TextFieldProps, "ref" | "type" | 
 export function SecretField({ field, ...props }: SecretFieldProps) {
   useLayoutEffect(() => {
     const element = field.current;
-    offerFocus(element);
+    focusSecret(element);
     return () => {
       if (element) element.value = "";
     };

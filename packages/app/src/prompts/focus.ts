@@ -60,11 +60,22 @@ export function moveCaretToEnd(field: HTMLTextAreaElement | null): void {
   field?.setSelectionRange(length, length);
 }
 
-/** Focuses a new field if nothing has the focus, or only a button of the same card. */
-export function offerFocus(place: HTMLElement | null): void {
+/** Nothing has the focus, or only a button of the same card, and nobody is typing. */
+function isFocusFreeFor(place: HTMLElement): boolean {
   const { activeElement } = document;
-  const isFree = activeElement?.contains(place) || place?.closest(".prompt")?.contains(activeElement);
-  if (place && isFree && !isTextField(activeElement) && !typedInto()) moveFocus(place);
+  const isNear = activeElement?.contains(place) || place.closest(".prompt")?.contains(activeElement);
+  return isNear === true && !isTextField(activeElement) && !typedInto();
+}
+
+export function offerFocus(place: HTMLElement | null): void {
+  if (place && isFocusFreeFor(place)) moveFocus(place);
+}
+
+/** Also takes the focus from an empty composer, and keeps it: no letter of a password may land there. */
+export function focusSecret(field: HTMLElement | null): void {
+  const { activeElement } = document;
+  const isExposed = activeElement?.matches(COMPOSER) && !hasWords(activeElement) && !typedInto();
+  if (field && (isExposed || isFocusFreeFor(field))) field.focus({ preventScroll: true });
 }
 
 /**

@@ -401,14 +401,15 @@ test("who begins a prompt before the question can have been read writes it in th
   expect([composer()?.textContent, sent("/question")]).toEqual(["我2 tests", []]);
 });
 
-test("a password that is asked for never lands in the composer, however soon it is typed", async () => {
+test.each(["ordinary", "control"] as const)("no %s question's password lands in the composer", async (kind) => {
   const { send } = await open([]);
   composer()?.focus();
-  const password = { header: "Password", question: "Which password?", options: [], secret: true };
-  send("question.asked", question("que_1", { questions: [password] }));
-  await expect.poll(panel).not.toBeNull();
+  const questions = [{ header: "Password", question: "Which password?", options: [], secret: true }];
+  send("question.asked", question("que_1", { questions, kind }));
+  const secret = () => document.querySelector<HTMLInputElement>("input[type='password']");
+  await expect.poll(secret).not.toBeNull();
   await userEvent.keyboard("tide");
-  expect([composer()?.textContent, panel()?.querySelector("input")?.value]).toEqual(["", "tide"]);
+  expect([composer()?.textContent, secret()?.value]).toEqual(["", "tide"]);
 });
 
 test("a number answers a question that has just come, and Escape puts it aside, though the composer has the focus", async () => {

@@ -80,7 +80,7 @@ let startedSession: string | undefined;
 const LAST_SESSION_BY_WORKSPACE = new Map<string, string | null>();
 const CLOSED_WORKSPACES = new Set<string>();
 const PANEL_LAYOUTS = new Map<string, SessionPanelLayout>();
-/** Plans that were on show, by the part of their call: engines may forget them once they are answered. */
+/** Plans that were on show, by the part of their call: not every engine notes them there. */
 export const SHOWN_PLANS = new LimitedMap<string, string>(64);
 const SESSION_TAB_STATES = new Map<string, SessionTabState>();
 /** Which viewer owns a tab's reading position; a newer viewer of the tab takes it over. */

@@ -233,7 +233,7 @@ function PlainTool(props: PlainToolProps) {
   const errorView = error && <ToolErrorView tool={part.tool} error={error} status={status} />;
 
   if (tool === "plan_exit") {
-    const plan = isLiveActivityStatus(status) ? undefined : clean(SHOWN_PLANS.get(part.id));
+    const plan = askedQuestions(part)[0]?.detail ?? SHOWN_PLANS.get(part.id);
     return (
       <ActivityCard
         testId="plan-activity-card"
@@ -244,7 +244,9 @@ function PlainTool(props: PlainToolProps) {
         meta={counts}
         icon={toolIcon(tool)}
       >
-        {plan && <Markdown text={plan} workspaceDirectory={directory} />}
+        {plan && !isLiveActivityStatus(status) && (
+          <Markdown text={redactKeyValueSecrets(plan)} workspaceDirectory={directory} />
+        )}
         {errorView ||
           (toolView.output !== undefined && <ToolOutputText output={toolView.output} empty="(no output)" />)}
       </ActivityCard>

@@ -13,7 +13,6 @@ import {
 import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
-import { useLatest } from "../../ui/hooks";
 import { StateMark } from "../../ui/StateMark";
 import { useSameWhileEqual } from "../../ui/useKeyed";
 import { findDockPanel, focusComposer, isTypedInComposer, useTurnEnd } from "../focus";
@@ -63,7 +62,6 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
     current !== undefined &&
       !hasAnswerDeadline(current.request) &&
       !questionResolutionState(current.request).responseWindowEnded,
-    current?.request.questions.some(({ secret }) => secret),
   );
   return (
     <>
@@ -102,21 +100,20 @@ const UNREAD_MS = 1_000;
  * words, or the next prompt, would answer the question. So would the first word of someone who hasn't read the question
  * yet: while it is "new", the composer keeps the focus, and `showComposer` brings it back with the first letter.
  */
-function useComposerCover(directory: string, sessionID: string, isWanted: boolean, isSecret = false) {
+function useComposerCover(directory: string, sessionID: string, isWanted: boolean) {
   const [cover, setCover] = useState<"new" | "seen">();
-  const unreadMs = useLatest(isSecret ? 0 : UNREAD_MS); // a password must not land in a prompt
   const showComposer = useCallback(() => setCover(undefined), []);
   useLayoutEffect(() => {
     if (!isWanted) return;
     const isBegun = () => hasComposerDraft(directory, sessionID) || isTypedInComposer();
     if (!isBegun()) setCover("new");
-    const timer = setTimeout(() => setCover((cover) => (cover && !isBegun() ? "seen" : undefined)), unreadMs.current);
+    const timer = setTimeout(() => setCover((cover) => (cover && !isBegun() ? "seen" : undefined)), UNREAD_MS);
     return () => {
       clearTimeout(timer);
       showComposer();
       queueMicrotask(() => focusComposer(true));
     };
-  }, [directory, sessionID, isWanted, unreadMs, showComposer]);
+  }, [directory, sessionID, isWanted, showComposer]);
   useLayoutEffect(() => {
     if (cover === "seen") focusComposer();
   }, [cover]);

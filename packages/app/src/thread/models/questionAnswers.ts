@@ -114,11 +114,13 @@ function readTextList(text: string): string[] | undefined {
 interface AskedQuestion {
   readonly header?: string;
   readonly question?: string;
+  /** Markdown; of a plan the plan itself. */
+  readonly detail?: string;
   readonly answers?: readonly string[];
   readonly isSecret: boolean;
 }
 
-/** What a call of the question tool has asked, with the answers as far as the call tells them. */
+/** What a call has asked the user, with the answers as far as the call tells them. */
 export function askedQuestions(part: ToolPart): readonly AskedQuestion[] {
   const { input, metadata } = toolFields(part);
   const given: readonly unknown[] = Array.isArray(metadata["answers"]) ? metadata["answers"] : [];
@@ -129,9 +131,11 @@ export function askedQuestions(part: ToolPart): readonly AskedQuestion[] {
     const isSecret = asked?.["secret"] === true;
     const header = textField(asked, "header");
     const question = textField(asked, "question");
+    const detail = textField(asked, "detail");
     return {
       ...(header && { header }),
       ...(question && { question }),
+      ...(detail && { detail }),
       ...(Array.isArray(answers) && { answers: answers.map((each) => (isSecret ? REDACTED : String(each))) }),
       isSecret,
     };
