@@ -50,9 +50,7 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
   const reference = event.target.closest(WORKSPACE_REFERENCE);
   const path = actions.documentPath === undefined ? undefined : reference?.getAttribute("data-workspace-path");
   const written = reference?.getAttribute("href") ?? reference?.getAttribute("data-workspace-target");
-  // A name alone could also be that of an attached file; this one was found in the workspace.
-  const found = written && !/[/\\]/.test(written) ? `./${written}` : written;
-  const target = path ? encodeName(path) + lineOf(written) : found;
+  const target = path ? encodeName(path) + lineOf(written) : written;
   if (target && actions.onWorkspacePreview) {
     event.preventDefault();
     actions.onWorkspacePreview(target);

@@ -58,14 +58,13 @@ test("attachments and marks belong to the user's request, other synthetic text d
   expect(isInternalSyntheticTextPart(textPart("x"))).toBe(false);
 });
 
-test("an answer's text finds the one attachment that it means", () => {
-  const parts = ["/a/report.pdf", "C:\\b\\notes.pdf"].map((path) =>
+test("an attachment is found by its path, not by a name that a file of the workspace may have, too", () => {
+  const parts = ["/a/report.pdf", "C:\\b\\notes.pdf", "C:\\b\\notes.pdf"].map((path) =>
     received(createAttachmentPart(attachment({ path, name: path.slice(-9) }))),
   );
   const find = (reference: string) => findAttachmentByReference(parts, reference)?.path;
   expect(find("c:/B/Notes.pdf:12")).toBe("C:\\b\\notes.pdf");
-  expect(find("NOTES.PDF")).toBe("C:\\b\\notes.pdf");
-  expect(find("b/notes.pdf")).toBeUndefined();
+  expect(find("notes.pdf")).toBeUndefined();
 });
 
 test("the composer keeps what fits, each once", () => {

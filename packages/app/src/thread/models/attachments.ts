@@ -224,25 +224,13 @@ export function imageAttachmentsOfParts(parts: readonly MessagePart[]): ImageAtt
   });
 }
 
-/** The one attached file that a text in an answer means: by its absolute path or its bare name. */
+/** The attached file at an absolute path. A name alone means a file of the workspace, which may be called the same. */
 export function findAttachmentByReference(
   parts: readonly MessagePart[],
   reference: string,
 ): LocalAttachmentMetadata | undefined {
-  const target = reference
-    .trim()
-    .replace(/(?:#L\d+(?:C\d+)?|:\d+(?::\d+)?)$/i, "")
-    .replaceAll("\\", "/");
-  const name = target.slice(target.lastIndexOf("/") + 1);
-  if (name === "" || target.includes("\0")) return undefined;
-  const isAbsolute = /^(?:[A-Za-z]:)?\//.test(target);
-  if (!isAbsolute && name !== target) return undefined;
-  const matches = parts
-    .flatMap((part) => parseLocalAttachmentPart(part) ?? [])
-    .filter((each) =>
-      isAbsolute ? pathIdentity(each.path) === pathIdentity(target) : each.name.toLowerCase() === name.toLowerCase(),
-    );
-  return matches.length === 1 ? matches[0] : undefined;
+  const path = pathIdentity(reference.trim().replace(/(?:#L\d+(?:C\d+)?|:\d+(?::\d+)?)$/i, ""));
+  return parts.flatMap((part) => parseLocalAttachmentPart(part) ?? []).find((each) => pathIdentity(each.path) === path);
 }
 
 // What belongs to the user's request
