@@ -1,7 +1,7 @@
 import { isTabStop, listControls } from "./layers";
 import { isTextEntryElement } from "./shortcuts";
 import { isBegun, typedInto, watchTyping } from "./typing";
-import { isByMouse, isReading, watchWriters } from "./writers";
+import { hasOpenedFile, isByMouse, LINK, lendScrollKeys, watchWriters } from "./writers";
 
 /**
  * A button that goes away takes the focus along, and what is typed next is lost. So after a key the nearest control that is
@@ -15,8 +15,10 @@ const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
 const FIELD = "[data-testid='composer-input']";
 /** Cards that ask the user: the focus is moved neither into one nor out of one, only back to the card itself. */
 const CARD = ".prompt,.question-dock";
-/** What is read, not pressed: it may go because the user has scrolled on, and nothing beside it is meant next. */
+/** What is read, not pressed: when it goes, nothing beside it is meant next. */
 const TEXT = "section,[role='region'],[role='document']";
+/** Tabs of files, and links to them: after a click they leave the focus to the file. */
+const OPENER = `[role='tab'],${LINK}`;
 /** A key that is pressed so soon after the focus has moved was meant for the control that has gone. */
 export const SETTLE_MS = 400;
 /** A control that can't be used for a while. It gets the focus back. */
@@ -34,13 +36,14 @@ export function moveFocus(to: HTMLElement, settleMs = SETTLE_MS): void {
   moved = { to, settledAt: performance.now() + settleMs };
 }
 
-/** Gives the keys that scroll to a text that the user has just opened. They stay with a question, also with one to come. */
+/**
+ * Gives the keys that scroll to a text that the user has just opened. What else has the focus keeps it: a question that
+ * has come, or the tree in which the arrow keys go on.
+ */
 export function leadIntoText(text: HTMLElement | null): void {
-  const { activeElement } = document;
-  if (!text || !isReading() || activeElement?.closest(CARD)) return;
-  // A clicked tab keeps the focus when a question comes, and so does its text.
-  if (activeElement?.matches("[role='tab']")) text.focus({ preventScroll: true });
-  else moveFocus(text, 0);
+  const focus = document.activeElement ?? document.body;
+  if (!text || !hasOpenedFile() || lendScrollKeys(text)) return;
+  if (isFocusFree() || isGone(focus) || (isByMouse() && focus.matches(OPENER))) moveFocus(text, 0);
 }
 
 /** Nothing has the focus, or an element that `moveFocus` gave it to and that the user hasn't used yet. */
@@ -66,10 +69,26 @@ const isVisible = (element: Element) => element.checkVisibility({ visibilityProp
 /** Can't be seen or used (any more), and so can't have the focus. */
 export const isGone = (element: Element): boolean => !isVisible(element) || element.matches(HELD);
 
-/** Rows that were scrolled far outside the window are removed. The user has left them: nothing gets their focus. */
-function isInWindow(element: HTMLElement): boolean {
-  const { top, bottom } = element.getBoundingClientRect();
-  return bottom >= 0 && top <= innerHeight;
+/** Watches whether what has the focus is in view. */
+let sights: IntersectionObserver | undefined;
+let sight: IntersectionObserverEntry | undefined;
+
+function noteSight(entries: readonly IntersectionObserverEntry[] = []): void {
+  sight = entries.at(-1) ?? sight;
+}
+
+function onFocusIn({ target }: FocusEvent): void {
+  sights?.disconnect();
+  if (target instanceof Element) sights?.observe(target);
+}
+
+/**
+ * Rows that were scrolled out of view are removed. The user has left them: nothing gets their focus. Their place doesn't
+ * tell by then, since those above them may have gone already.
+ */
+function isScrolledAway(element: HTMLElement): boolean {
+  noteSight(sights?.takeRecords());
+  return isVisible(element) && sight?.target === element && !sight.isIntersecting;
 }
 
 /** The parts of the window that an element stands in, the innermost first. */
@@ -110,7 +129,7 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   }
   const parts = partsAround(left);
   const outermost = parts.at(-1);
-  if (!outermost || !isInWindow(left)) return;
+  if (!outermost || isScrolledAway(left)) return;
   const gone: GoneControl = { control: left, controls: listControls(outermost), place: left.getBoundingClientRect() };
   if (isOpening) {
     opener = gone;
@@ -185,7 +204,9 @@ export function keepFocus(): () => void {
   const options = { capture: true, signal: listening.signal };
   watchTyping(listening.signal);
   watchWriters(listening.signal);
+  sights = new IntersectionObserver(noteSight);
   window.addEventListener("keydown", onKeyDown, options);
+  window.addEventListener("focusin", onFocusIn, options);
   window.addEventListener("focusout", onFocusOut, options);
   for (const type of ["pointerdown", "beforeinput"]) window.addEventListener(type, accept, options);
   return () => listening.abort();

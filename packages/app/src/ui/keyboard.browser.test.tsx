@@ -412,6 +412,20 @@ test("a tooltip shows at once for the keyboard, describes its button, and goes w
   expect([target.title, target.getAttribute("aria-describedby")]).toEqual(["native", null]);
 });
 
+test("a wheel that turns up and down reaches the tabs that are out of view", async () => {
+  await show(
+    <TabList label="tabs" value="1" onChange={() => {}} style={{ width: 100, overflow: "auto" }} data-testid="tabs">
+      {["1", "2", "3"].map((value) => (
+        <Tab key={value} value={value} style={{ flex: "none", width: 90 }}>
+          {value}
+        </Tab>
+      ))}
+    </TabList>,
+  );
+  await userEvent.wheel(get("tabs"), { delta: { y: 50 } });
+  await expect.poll(() => get("tabs").scrollLeft).toBe(50);
+});
+
 test("a tooltip goes when its button is scrolled, not when an answer beside it scrolls", async () => {
   await show(
     <>
@@ -552,7 +566,7 @@ test("a button that goes away leaves the focus to the next one, where the key th
 test.each([
   ["a field that goes away in mid-sentence leads to no button", "input", "Half a", null],
   ["a field that goes away after Enter leads to the next one", "input", "All{Enter}", "a"],
-  ["a text that one has scrolled away leads to no button", "section", "{Home}", null],
+  ["a text that goes away while it is read leads to no button", "section", "{Home}", null],
 ])("%s", async (_title, tag, keys, next) => {
   const page = (isThere: boolean) => (
     <>
@@ -568,15 +582,69 @@ test.each([
   expect(document.activeElement?.getAttribute("data-testid")).toBe(next);
 });
 
-test("a text that is opened by a click gets the keys that scroll, but never those of a question", async () => {
+test("a row that goes away once it is scrolled out of view leads nowhere, though those above it go first", async () => {
+  const list = (rows: readonly string[]) => (
+    <main>
+      <div data-testid="list" style={{ height: 100, overflow: "auto" }}>
+        {rows.map((row) => (
+          <button key={row} type="button" data-testid={row} style={{ display: "block", height: 100 }}>
+            {row}
+          </button>
+        ))}
+      </div>
+      <textarea data-testid="words" />
+    </main>
+  );
+  await show(list(["a", "b", "c", "d"]));
+  get("d").focus();
+  await press("{Home}");
+  get("list").scrollTop = 0;
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  await show(list(["a"]));
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  expect(document.activeElement).toBe(document.body);
+});
+
+test("a list that is hidden leaves the focus to what is still there", async () => {
+  const page = (isHidden: boolean) => (
+    <main>
+      <div hidden={isHidden}>
+        <button type="button" data-testid="row" />
+      </div>
+      <button type="button" data-testid="next" />
+    </main>
+  );
+  await show(page(false));
+  get("row").focus();
+  await press("{Enter}");
+  await show(page(true));
+  await expect.poll(focused).toBe("next");
+});
+
+test("a text that is opened by a click gets the keys that scroll, but neither words nor those of a question", async () => {
   await show(
     <div className="context-panel">
-      <p data-testid="row">Row</p>
-      <pre data-testid="text" tabIndex={-1} />
+      <textarea data-testid="words" />
+      <button type="button" data-testid="row">
+        Row
+      </button>
+      <pre data-testid="text" tabIndex={-1} style={{ height: 80, overflow: "auto" }}>
+        {"Line\n".repeat(100)}
+      </pre>
       <div className="prompt" data-testid="question" tabIndex={-1} />
     </div>,
   );
+  await userEvent.click(get("words"));
+  await press("Half");
   await userEvent.click(get("row"));
+  leadIntoText(get("text"));
+  await press("{PageDown}{PageDown} on");
+  expect(get("words")).toHaveProperty("value", "Half on");
+  expect(get("text").scrollTop).toBe(140);
+  await userEvent.clear(get("words"));
+  get("words").blur();
+  await userEvent.click(get("row"));
+  get("row").hidden = true;
   leadIntoText(get("text"));
   expect(focused()).toBe("text");
   get("question").focus();

@@ -11,8 +11,11 @@ import { isApplePlatform, keyCharacter } from "./shortcuts";
 
 /** Tabs, trees and grids: after a click on one the arrow keys go on from there, so it keeps the focus. */
 const ARROW_ITEMS = "[role='tab'],[role='treeitem'],[role='grid'] *";
+export const LINK = "a[href],span[role='button']";
 /** Dragging and selecting begin with the press, so it isn't prevented. The field gets the focus back afterwards. */
-const DRAGGABLE = "[draggable='true'],a[href],span[role='button']";
+const DRAGGABLE = `[draggable='true'],${LINK}`;
+/** Files are opened from there. */
+const FILES = `.context-panel,${LINK}`;
 const BUTTON = `button:not(${ARROW_ITEMS},${DRAGGABLE}),summary`;
 /** Fields for text. Not those for a number or an address: losing the focus is what confirms these. */
 const TEXT_FIELD = ":read-write:not([type='number'],[inputmode='url'])";
@@ -35,14 +38,16 @@ const COMPOSER_EDGE = "[data-testid='composer-shell']";
 let isMouse = false;
 /** What the mouse was pressed on last. */
 let pressed: Element | undefined;
-/** Whether that was in the side panel. The click may have removed it since. */
-let isInPanel = false;
+/** Whether the last click or key was there. It may have removed the place since. */
+let wasAtFiles = false;
 /** The field that had the focus when the mouse was pressed. */
 let writer: HTMLElement | undefined;
 /** The empty field that was clicked last, until something is written. */
 let entered: Element | undefined;
 /** What was clicked since, and where in its text. The field has got the focus back. */
 let clicked: { readonly element: HTMLElement; readonly node: Node | null; readonly offset: number } | undefined;
+/** The text that was opened since. It gets the keys that scroll, though it hasn't got the focus. */
+let opened: HTMLElement | undefined;
 
 /** The user's last press was one of the mouse. */
 export const isByMouse = (): boolean => isMouse;
@@ -87,8 +92,16 @@ export function leadFocus(to: HTMLElement | null | undefined): void {
   if (!isTextField(document.activeElement)) to?.focus({ preventScroll: true });
 }
 
-/** The user has clicked in the side panel last, and isn't writing in a field. */
-export const isReading = (): boolean => isMouse && isInPanel && !findWriter();
+/** A file that comes into view now was opened by the user. */
+export const hasOpenedFile = (): boolean => wasAtFiles;
+
+/** Lends the keys that scroll to a text that the user has opened. False if no field has the focus or will get it back. */
+export function lendScrollKeys(text: HTMLElement): boolean {
+  const field = findWriter();
+  field?.focus({ preventScroll: true });
+  opened = text;
+  return field !== undefined;
+}
 
 /**
  * While a view covers the field in which the user writes, the view has the focus: Enter would send text that can't be
@@ -114,7 +127,7 @@ function onPress(event: MouseEvent): void {
   isMouse = true;
   const { activeElement: focus } = document;
   pressed = event.target instanceof Element ? event.target : undefined;
-  isInPanel = Boolean(pressed?.closest(".context-panel"));
+  wasAtFiles = Boolean(pressed?.closest(FILES));
   if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
   else if (!keepsCaret(writer)) writer = undefined;
   // After a commit or a side question a click into the conversation leads on to the next prompt.
@@ -136,6 +149,7 @@ function onPress(event: MouseEvent): void {
   // Shift and a click select from the last click on: its place was lost when the field got the focus back.
   if (clicked && event.shiftKey) getSelection()?.collapse(clicked.node, clicked.offset);
   clicked = undefined;
+  opened = undefined;
   if (isTextField(pressed) && !hasWords(pressed)) entered = pressed;
 }
 
@@ -185,6 +199,18 @@ function handOver(event: KeyboardEvent, element: HTMLElement): void {
   if (!isUnused || !isCommand(event) || /^a$/i.test(keyCharacter(event))) event.stopImmediatePropagation();
 }
 
+/** How far the keys scroll, in pages, as the browser does it. */
+const PAGES: Readonly<Record<string, number>> = { PageUp: -0.875, PageDown: 0.875, " ": 0.875, Home: -1e6, End: 1e6 };
+
+/** False if the key doesn't scroll, or the text is gone or a page that nobody can reach into. */
+function scrollOpened({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  const view = opened instanceof HTMLIFrameElement ? opened.contentDocument?.scrollingElement : opened;
+  const pages = PAGES[key];
+  if (!opened?.checkVisibility() || !view || !pages || shiftKey || altKey || ctrlKey || metaKey) return false;
+  view.scrollBy({ top: pages * view.clientHeight });
+  return true;
+}
+
 function onKeyUp(): void {
   const isOver = clicked?.element === document.activeElement && getSelection()?.isCollapsed;
   if (isOver) findWriter()?.focus({ preventScroll: true });
@@ -195,8 +221,15 @@ function onKey(event: KeyboardEvent): void {
   const { activeElement: focus } = document;
   if (/^(Shift|Control|Alt|Meta)$/.test(key)) return;
   isMouse = false;
+  wasAtFiles = Boolean(focus?.closest(FILES));
   // Nobody begins with a blank: it ticks or scrolls what was clicked.
   const isOwnBlank = key === " " && !hasWords(findWriter());
+  if ((key !== " " || isOwnBlank) && focus === (findWriter() ?? document.body) && scrollOpened(event)) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    return;
+  }
+  opened = undefined;
   if (!isOwnBlank && !isForClicked(event)) clicked = undefined;
   else if (clicked && focus === writer) handOver(event, clicked.element);
   // What is typed into a search field stays there, and the space bar scrolls what was clicked.

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
 import { useElementSize, useLatest } from "../../ui/hooks";
+import { leadIntoText } from "../../ui/keptFocus";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { DOCUMENT_PLACES } from "../viewers/keptPlace";
 import { zoomBy } from "../viewers/zoom";
@@ -159,6 +160,10 @@ export default function DocxPreview({ file, bytes, toolbar }: DocxPreviewProps) 
       release();
     };
   }, [bytes, paper]);
+
+  useEffect(() => {
+    if (status === "ready") leadIntoText(area.current?.querySelector("iframe") ?? null);
+  }, [status]);
 
   useEffect(() => {
     // As in pages of full size: they may come back in another one.

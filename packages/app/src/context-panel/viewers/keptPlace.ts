@@ -48,6 +48,8 @@ export function useKeptPlace(
     element.addEventListener("scroll", keep, { passive: true });
     return () => element.removeEventListener("scroll", keep);
   }, [view, file, request, zoom]);
-  useEffect(() => leadIntoText(view.current), [view]);
+  useEffect(() => {
+    if (file) leadIntoText(view.current);
+  }, [view, file]);
   return wasHere;
 }
