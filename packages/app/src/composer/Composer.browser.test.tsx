@@ -173,9 +173,9 @@ async function openSearch() {
 }
 
 test.each([
-  ["gau{Enter}", "Look at @src/gauge.ts ", []],
-  ["gau{Enter}now", "Look at @src/gauge.ts now", []],
-  ["src{Enter}{Enter}", "Look at @src/gauge.ts ", []],
+  ["gau{Enter}", "Look at @src/old-gauge.ts ", []],
+  ["gau{Enter}now", "Look at @src/old-gauge.ts now", []],
+  ["src{Enter}{Enter}", "Look at @src/old-gauge.ts ", []],
   ["{Backspace}看@gau{Tab}{Enter}", "Look at 看@src/gauge.ts ", []],
   ["{Backspace}看@gau{Enter}", "Look at 看@src/gauge.ts ", []],
   ["{Backspace}看@age{Enter}", "", [[SESSION, "Look at 看@age"]]],
@@ -183,7 +183,7 @@ test.each([
 ])("Enter in %s takes a file that fits the whole word, not one from an older list", async (keys, left, sent) => {
   const answers = await openSearch();
   await userEvent.keyboard(keys);
-  for (const answer of answers) answer(keys.startsWith("bob") ? [] : ["src/gauge.ts"]);
+  for (const answer of answers) answer(keys.startsWith("bob") ? [] : ["src/old-gauge.ts", "src/gauge.ts"]);
   await expect.poll(text).toBe(left);
   await expect.poll(queued).toEqual(sent);
 });
@@ -201,10 +201,10 @@ test.each([false, true])("Enter takes the file that the arrows marked (list repl
 });
 
 test("a word stuck to Chinese with which no file's name begins may be none: Enter sends it, Tab takes the file", async () => {
-  await open();
+  await open({}, [{ get: "/find/file", reply: ["src/old-gauge.ts", "src/gauge.ts"] }]);
   for (const [word, key, left] of [
     ["看@gau", "{Enter}", "看@src/gauge.ts "],
-    ["和@age", "{Tab}", "看@src/gauge.ts 和@src/gauge.ts "],
+    ["和@age", "{Tab}", "看@src/gauge.ts 和@src/old-gauge.ts "],
     ["和@age", "{Enter}", ""],
   ] as const) {
     await userEvent.keyboard(word);
@@ -213,7 +213,7 @@ test("a word stuck to Chinese with which no file's name begins may be none: Ente
     await userEvent.keyboard(key);
     await expect.poll(text).toBe(left);
   }
-  expect(queued()).toEqual([[SESSION, "看@src/gauge.ts 和@src/gauge.ts 和@age"]]);
+  expect(queued()).toEqual([[SESSION, "看@src/gauge.ts 和@src/old-gauge.ts 和@age"]]);
 });
 
 test("a file that was chosen from the list isn't inserted again by the search for a quicker Enter", async () => {
@@ -230,17 +230,21 @@ test("a file that was chosen from the list isn't inserted again by the search fo
   expect(text()).toBe("Look at @src/gauge.ts ");
 });
 
-test("without an answer to the search Enter neither sends nor inserts; the next one takes the file from the list", async () => {
+test.each([
+  ["g", "Look at @src/gauge.ts ", []],
+  ["{Backspace}看@u", "", [[SESSION, "Look at 看@u"]]],
+])("without an answer to the search for %s Enter does nothing, and works once listed", async (keys, left, sent) => {
   const answers = await openSearch();
-  await userEvent.keyboard("g");
+  await userEvent.keyboard(keys);
   await expect.poll(() => answers.length).toBe(1);
   await userEvent.keyboard("{Enter}");
   answers[1]?.(Promise.reject(new Error("Too slow")));
   answers[0]?.(["src/gauge.ts"]);
   await expect.poll(() => find("composer-menu")?.textContent).toContain("src/gauge.ts");
-  expect([answers.length, text(), queued()]).toEqual([2, "Look at @g", []]);
+  expect([answers.length, text(), queued()]).toEqual([2, expect.stringMatching(/^Look at 看?@.$/), []]);
   await userEvent.keyboard("{Enter}");
-  await expect.poll(text).toBe("Look at @src/gauge.ts ");
+  await expect.poll(text).toBe(left);
+  expect(queued()).toEqual(sent);
 });
 
 test("a file chosen by mouse takes the place of the letters that an input method is composing", async () => {
@@ -372,7 +376,7 @@ test("a draft behind a recalled prompt outlives whatever comes next", async () =
   await expect.poll(text).toBe("another draft");
 });
 
-test("a key that is held down or pressed twice does its work once", async () => {
+test("a key that is held down does its work once", async () => {
   const { show, engine } = await open({}, [{ post: "/session/*/abort", reply: true }]);
   await userEvent.keyboard("Look at @gau");
   await expect.poll(() => find("composer-menu")).not.toBeNull();
@@ -384,12 +388,22 @@ test("a key that is held down or pressed twice does its work once", async () => 
   await expect.poll(() => find("composer-menu")).not.toBeNull();
   await userEvent.keyboard("{Escape>5}{/Escape}");
   await expect.poll(() => find("composer-menu")).toBeNull();
-  // An input method's letters are given up.
-  const giveUp = { key: "Process", code: "Escape", isComposing: true, bubbles: true };
-  field()?.dispatchEvent(new KeyboardEvent("keydown", giveUp));
-  await userEvent.keyboard("{Escape}");
   expect([queued(), text()]).toEqual([[], "Look at @src/gauge.ts @gau"]);
   expect(engine.requests.some(({ path }) => path.endsWith("/abort"))).toBe(false);
+});
+
+test("who presses Escape twice to give up an input method's letters doesn't stop the agent", async () => {
+  const { engine } = await open({ busy: true }, [{ post: "/session/*/abort", reply: true }]);
+  const isStopped = () => engine.requests.some(({ path }) => path.endsWith("/abort"));
+  const session = cdp();
+  await session.send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  const key = { type: "keyDown", key: "Process", code: "Escape", windowsVirtualKeyCode: 229 } as const;
+  await session.send("Input.dispatchKeyEvent", key);
+  await session.send("Input.imeSetComposition", { text: "", selectionStart: 0, selectionEnd: 0 });
+  await userEvent.keyboard("{Escape}");
+  expect(isStopped()).toBe(false);
+  // Once more a moment later it is meant for the agent.
+  await expect.poll(async () => userEvent.keyboard("{Escape}").then(isStopped)).toBe(true);
 });
 
 test("a file that was chosen goes along, though its name was taken out and put back, left or fetched back", async () => {

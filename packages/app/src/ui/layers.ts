@@ -34,7 +34,7 @@ let givenUpAt = -DOUBLE_PRESS_MS;
 
 /**
  * True while an input method still composes the text that a key belongs to. Who presses Escape twice to give up its
- * letters means nothing else: no work is stopped then, and no text lost.
+ * letters means nothing else: no work is stopped then, and no text lost. For that, ask about the first Escape, too.
  */
 export function isComposingKey({ isComposing, keyCode, code, timeStamp }: KeyboardEvent): boolean {
   const isOwn = isComposing || keyCode === 229;

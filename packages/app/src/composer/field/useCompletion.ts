@@ -77,7 +77,7 @@ export interface Completion {
  * "看一下@tide" means "src/Tide.ts"; "给方法加上@Test" neither "OrderTest.java" nor "test.js": then no row is marked, and
  * Enter sends the word.
  */
-function isMeant({ query, isSure }: CompletionTrigger, path = ""): boolean {
+function isMeant({ query, isSure }: CompletionTrigger, path: string): boolean {
   const name = pathBaseName(path);
   return isSure || [name, name.toLowerCase()].some((each) => each.startsWith(query));
 }
@@ -108,7 +108,7 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const entries = useMemo(() => all.slice(0, MAX_COMPLETION_ROWS), [all]);
   // The list may change under the user's hand: the mark stays on its entry.
   const marked = entries.findIndex(({ id }) => id === trigger?.marked);
-  const index = marked < 0 && trigger && !isMeant(trigger, entries[0]?.label) ? -1 : Math.max(0, marked);
+  const index = marked < 0 && trigger ? entries.findIndex(({ label }) => isMeant(trigger, label)) : marked;
   const close = () => core.update({ completion: undefined });
   /** The word for which Enter or Tab was pressed before its files were found. */
   const taking = useRef<CompletionTrigger>(undefined);
@@ -134,7 +134,7 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     if (taking.current) return;
     taking.current = wanted;
     // Marks the row to be: Enter right behind Tab must not send the word without its file.
-    core.update({ completion: { ...wanted, isSure: true } });
+    if (!otherwise) core.update({ completion: { ...wanted, isSure: true } });
     const { text: before } = core.getSnapshot();
     const found = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
       timeoutMs: TAKE_LIMIT_MS,
@@ -148,8 +148,8 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
       const hasTypedOn = text !== before;
       // The user has closed the list.
       if (!hasTypedOn && !completion) return;
-      const path = found?.[0];
-      if (path !== undefined && (!otherwise || isMeant(wanted, path))) insert(fileEntry(path), wanted, hasTypedOn);
+      const path = found?.find((each) => isMeant(wanted, each)) ?? (otherwise ? undefined : found?.[0]);
+      if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
       // After a failed search nothing happens: the word may still name a file, and the key can be pressed again.
       else if (found && !hasTypedOn) otherwise?.();
     });

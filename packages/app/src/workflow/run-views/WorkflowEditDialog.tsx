@@ -102,7 +102,7 @@ export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
       </TabList>
       <fieldset className="workflow-edit-fields" disabled={busy}>
         {mode === "plan" && <PlanFields {...fields} />}
-        {/* One field for both: it is written on when the last step begins that could have followed the requirement. */}
+        {/* One field for both tabs: it keeps the focus when the last open step begins, which closes the first tab. */}
         <TextArea
           ref={mode === "plan" ? undefined : firstField}
           label={translate(mode === "plan" ? "workflow.sharedRequirement" : "workflow.requirementLabel")}
