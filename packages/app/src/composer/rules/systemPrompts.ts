@@ -1,7 +1,7 @@
 /** Texts for the agent that go along with every prompt. They are never translated. */
 
 /** How the agent tells what it does, and where it shows the pages that it serves. */
-export const PUBLIC_PROGRESS_POLICY_PROMPT = [
+const PUBLIC_PROGRESS_POLICY_PROMPT = [
   "<ostrel-public-progress>",
   "For a non-trivial task that needs tools or multiple steps, communicate with the user naturally while you work in the user's language.",
   "Use first person for each update. Before the first tool call, send one concise ordinary assistant message explaining what I will check or change.",

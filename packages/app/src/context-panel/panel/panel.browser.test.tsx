@@ -252,7 +252,7 @@ test("an unticked file stays so when it has left the list and changes anew, and 
   expect(note()).toBeNull();
 });
 
-test("a commit has what the agent has just edited, though git takes its time to tell", async () => {
+test("a commit has what was written just before, though nobody has told of it and git takes its time", async () => {
   render({ requests: [open("diff")] });
   await press("Show files");
   await press("Select or deselect file b.ts");
@@ -260,9 +260,6 @@ test("a commit has what the agent has just edited, though git takes its time to 
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
   world.engine.answer({ get: "/file/status", reply: () => status, delayMs: 1_000 });
   status = [...status, entry("new.ts", { status: "added" })];
-  const reads = sent("/file/status").length;
-  world.send("file.edited", { file: `${directory}/new.ts` });
-  await expect.poll(() => sent("/file/status").length).toBeGreaterThan(reads);
   find('[data-testid="commit"]')?.click();
   await expect
     .poll(() => sent("/experimental/git/commit").map(({ body }) => body))

@@ -125,10 +125,9 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       // Hooks may take long: what is written meanwhile is for the next commit, or for the agent.
       setMessage("");
       try {
-        const instance = runtime.store.get().instances[directory];
-        // Else the agent's last files would be missing where git is slow.
-        await instance?.editsListed;
-        const listed = listFiles(instance);
+        // Else what the agent or the user has just written elsewhere would be missing.
+        await refreshWorkspaceFileStatus(runtime, directory);
+        const listed = listFiles(runtime.store.get().instances[directory]);
         const paths = tickedOf(listed.length > 0 ? listed : files);
         // Some engines would take no names for all that is staged.
         if (paths.length === 0)

@@ -42,11 +42,11 @@ test("a quick question is kept until it was sent, and the focus is where the use
   root.unmount();
   root = show();
   await ask.click();
-  await expect.element(field).toHaveValue("Why?");
-  await userEvent.keyboard("{Enter}");
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard(" And how?{Enter}");
   await expect.element(page.getByText("No model")).toBeVisible();
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard("{Enter}");
   await expect.element(field).not.toBeInTheDocument();
-  expect([onSend.mock.calls, document.activeElement]).toEqual([[["Why?"], ["Why?"]], conversation]);
+  expect([onSend.mock.calls, document.activeElement]).toEqual([[["Why? And how?"], ["Why? And how?"]], conversation]);
 });

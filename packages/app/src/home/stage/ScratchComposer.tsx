@@ -2,6 +2,7 @@ import { ArrowUp, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
+import { moveCaretToEnd } from "../../prompts/focus";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { TextArea } from "../../ui/Field";
@@ -69,10 +70,12 @@ export type Scratch = ReturnType<typeof useScratch>;
 /** A quick question that can be asked without opening a project. Its conversation begins in the one that is named. */
 export function ScratchComposer({ scratch, project }: { readonly scratch: Scratch; readonly project: string }) {
   const { text, setText, isSending, error, send, close } = scratch;
+  const title = `${translate("scratch.title")} · ${project}`;
   const inputRef = useRef<HTMLTextAreaElement>(null);
   // When it closes, the focus goes back to where it was.
   useEffect(() => {
     const opener = document.activeElement;
+    moveCaretToEnd(inputRef.current);
     return () => {
       // Once the question is sent, its conversation may have taken the focus.
       const isFree = document.activeElement === document.body;
@@ -94,12 +97,10 @@ export function ScratchComposer({ scratch, project }: { readonly scratch: Scratc
     }
   };
   return (
-    <section className="scratch" data-testid="home-scratch" aria-label={translate("scratch.title")}>
+    <section className="scratch" data-testid="home-scratch" aria-label={title}>
       <header>
         <BrandMark size={24} />
-        <h2 className="grow">
-          {translate("scratch.title")} · {project}
-        </h2>
+        <h2 className="grow">{title}</h2>
         <Button icon tone="quiet" size="s" aria-label={translate("scratch.close")} disabled={isSending} onClick={close}>
           <X className="i" aria-hidden="true" />
         </Button>
@@ -109,7 +110,7 @@ export function ScratchComposer({ scratch, project }: { readonly scratch: Scratc
       <div className="scratch-field">
         <TextArea
           ref={inputRef}
-          label={translate("scratch.title")}
+          label={title}
           data-testid="home-scratch-input"
           rows={2}
           placeholder={translate("scratch.placeholder")}

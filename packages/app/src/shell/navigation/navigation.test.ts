@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { type TestWindow, testWindow } from "../../../test/shellWindow";
 import { readComposerDraft, writeComposerDraft } from "../../composer/drafts/composerDraft";
+import { readComposerPrefs } from "../../composer/rules/preferences";
 import { storeActiveSession } from "../../state/activeSession";
+import { DEFAULT_SETTINGS } from "../../state/settings";
 import { readOpenProjectTabs, readWorkspaceList } from "../../state/workspaces";
 import { createScratchSend } from "./scratchPrompt";
 import { createSessionEntries } from "./sessionEntries";
@@ -398,15 +400,26 @@ test("deleting the session on show moves to its neighbour, and back when the eng
   expect(window.page.storage.getItem("ostrel.lastSession./a")).toBeNull();
 });
 
-test("a question begun at home goes to the model that new conversations take", async () => {
-  const storage = { ...LISTED, "ostrel.prefs.global": { model: "p/small", variant: "low" } };
+test.each([
+  [{}, undefined, true],
+  [{ executionIntent: "plan" }, "plan", false],
+  [{ executionIntent: "plan", planAutoApproval: true }, "plan", true],
+])("a question begun at home takes what was chosen for new conversations: %j", async (chosen, agent, isAuto) => {
+  const storage = {
+    ...LISTED,
+    "ostrel.settings": { ...DEFAULT_SETTINGS, composerPermissionLevel: "auto" },
+    "ostrel.prefs.global": { model: "p/small", variant: "low", ...chosen },
+  };
   const window = testWindow({ hash: "#/home", storage, sessions: SESSIONS });
   await window.settle();
   const { context, navigation } = window.mounted;
-  Object.assign(context.runtime.actions, { setAutoMode: async () => {} });
-  Object.assign(context.runtime.api, { getAutoMode: async () => ({ active: false }) });
+  const setAutoMode = vi.fn(async () => {});
+  Object.assign(context.runtime.actions, { setAutoMode });
+  Object.assign(context.runtime.api, { getAutoMode: async () => ({ active: isAuto }) });
   const enqueue = vi.fn();
   await createScratchSend(context, navigation, { enqueue })("What does this error mean?");
-  const model = { providerID: "p", modelID: "small" };
-  expect(enqueue).toHaveBeenCalledWith(expect.objectContaining({ request: expect.objectContaining({ model }) }));
+  const [{ sessionID, request }] = enqueue.mock.lastCall ?? [{}];
+  expect(request).toMatchObject({ model: { providerID: "p", modelID: "small" }, variant: "low" });
+  expect([request.agent, readComposerPrefs(sessionID).executionIntent]).toEqual([agent, agent ?? "build"]);
+  expect(setAutoMode).toHaveBeenCalledExactlyOnceWith("/a", sessionID, isAuto);
 });
