@@ -9,6 +9,7 @@ import { Initial } from "../ui/Badge";
 import { Row } from "../ui/List";
 import { StateMark } from "../ui/StateMark";
 import { hueForLabel } from "../util/hash";
+import { pathBaseName } from "../util/paths";
 
 export interface RecentSessionRowProps {
   readonly session: SessionSummary;
@@ -20,7 +21,7 @@ export interface RecentSessionRowProps {
 export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowProps) {
   const { id, directory, activity, lifecycle } = session;
   const mark = sessionMark(lifecycle);
-  const project = projectName(directory);
+  const folder = pathBaseName(directory);
   const title = useRowTitle(session, translate("home.untitledSession"));
   return (
     <Row
@@ -30,10 +31,10 @@ export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowPro
       data-home-scene-surface="control"
       onClick={() => onSelect(directory, id)}
     >
-      <Initial name={project} hue={hueForLabel(project)} />
+      <Initial name={folder} hue={hueForLabel(folder)} />
       <span className="recent-name grow" data-home-scene-role="interactive" data-home-scene-surface="label">
         <span className="cut">{title}</span>
-        <span className="cut">{` · ${project}`}</span>
+        <span className="cut">{` · ${projectName(directory)}`}</span>
       </span>
       {mark !== "idle" && <StateMark state={mark} label={translate(taskLifecycleLabelKey(lifecycle))} />}
       <time data-home-scene-role="secondary" data-home-scene-surface="label">

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from "react";
 import { fetchProjectMemory, type ProjectMemoryEntry } from "../knowledge/memory/projectMemory";
 import { useRuntime } from "../runtime/provider/hooks";
 import type { EngineTransport } from "../runtime/wire/transport";
-import { pathBaseName } from "../util/paths";
+import { projectName } from "../state/workspaces";
 import type { GalaxyConcept } from "./galaxy/view/projects";
 
 const CACHE_MS = 5 * 60_000;
@@ -25,7 +25,7 @@ export function collectConcepts(projects: ProjectCarriers): readonly GalaxyConce
     for (const { key, confidence, content } of carriers) {
       const known = concepts.get(key) ?? { key, label: conceptLabel(key), projectIds: [], confidence: 0, owners: [] };
       const isNew = !known.projectIds.includes(projectId);
-      const owner = { projectId, label: pathBaseName(projectId), confidence, content };
+      const owner = { projectId, label: projectName(projectId), confidence, content };
       concepts.set(key, {
         ...known,
         confidence: Math.max(known.confidence, confidence),

@@ -9,7 +9,7 @@ import type { OverviewSnapshots } from "../session/lists/overviewPoller";
 import { sessionRootOrSelf } from "../session/lists/sessionTree";
 import { collectNotificationSources } from "../session/notices/notificationRecords";
 import type { QuestionOwnershipResolver } from "../session/questions/resolver";
-import { listedTitle, noticeTitle } from "../session/titles/autoTitle";
+import { noticeTitle, rowTitle } from "../session/titles/autoTitle";
 import { isQuestionOpen } from "../thread/models/questions";
 import type { HomeApprovals } from "./stage/ActivityStack";
 
@@ -65,6 +65,9 @@ export function useApprovals(
     const sessions = sources.find(({ directory }) => directory === dir)?.sessions ?? [];
     const sessionID = sessionRootOrSelf(sessions, first.sessionID);
     const session = recent.find(({ directory, id }) => directory === dir && id === sessionID);
-    return { count, title: session ? listedTitle(session) : translate("shell.notice.permission"), dir, sessionID };
+    const title = session
+      ? rowTitle(runtime.store.get().instances[dir], session)
+      : translate("shell.notice.permission");
+    return { count, title, dir, sessionID };
   }, [runtime, ofOpenProjects, overview, recent, locale]);
 }

@@ -5,6 +5,7 @@ import type { WorkspaceSummary } from "../session/lifecycle/summaries";
 import { projectName } from "../state/workspaces";
 import { useSameWhileEqual } from "../ui/useKeyed";
 import { hueForLabel } from "../util/hash";
+import { pathBaseName } from "../util/paths";
 import type { PlanetState } from "./galaxy/view/Glyphs";
 import type { GalaxyProject } from "./galaxy/view/projects";
 import { findParentWorkspaces } from "./nesting";
@@ -40,17 +41,16 @@ export function useGalaxyProjects(
     () =>
       summaries.map((summary): GalaxyProject => {
         const { directory, latestActivity } = summary;
-        const label = projectName(directory);
         return {
           id: directory,
-          label,
+          label: projectName(directory),
           parentId: parents.get(directory),
           sessions: summary.count,
           activityState: ACTIVITY[summary.tabState],
           activityCounts: summary.activityCounts,
           sessionState: projectSessionState(summary),
           busy: summary.busy,
-          hue: hueForLabel(label),
+          hue: hueForLabel(pathBaseName(directory)),
           sub: directory,
           last: latestActivity > 0 ? relativeTimeLabel(latestActivity, minute) : undefined,
         };

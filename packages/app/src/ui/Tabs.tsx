@@ -1,5 +1,12 @@
 import { X } from "lucide-react";
-import { type ComponentPropsWithRef, createContext, type KeyboardEvent, type ReactNode, use } from "react";
+import {
+  type ComponentPropsWithRef,
+  createContext,
+  type KeyboardEvent,
+  type ReactNode,
+  use,
+  type WheelEvent,
+} from "react";
 import "./Tabs.css";
 import { Button } from "./Button";
 import { isComposingKey } from "./layers";
@@ -42,6 +49,11 @@ export function nextTabIndex(key: string, current: number, count: number, vertic
   return undefined;
 }
 
+/** For a row of tabs: a wheel that turns only up and down reaches those out of view, too. With Shift it does so itself. */
+export function scrollSideways({ currentTarget, deltaX, deltaY, shiftKey }: WheelEvent<HTMLElement>): void {
+  if (deltaX === 0 && !shiftKey) currentTarget.scrollLeft += deltaY;
+}
+
 export function TabList(props: TabListProps) {
   const { label, value, onChange, kind = "dock", vertical, className, onKeyDown, children, ...rest } = props;
   const handleKey = (event: KeyboardEvent<HTMLDivElement>): void => {
@@ -66,10 +78,7 @@ export function TabList(props: TabListProps) {
         aria-orientation={vertical ? "vertical" : undefined}
         className={[kind === "dock" ? "dock-list" : "ptabs", className].filter(Boolean).join(" ")}
         onKeyDown={handleKey}
-        // A wheel that turns only up and down must reach the tabs that are out of view, too. With Shift it does so itself.
-        onWheel={({ currentTarget, deltaX, deltaY, shiftKey }) => {
-          if (deltaX === 0 && !shiftKey) currentTarget.scrollLeft += deltaY;
-        }}
+        onWheel={scrollSideways}
       >
         {children}
       </div>

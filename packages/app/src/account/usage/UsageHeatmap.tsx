@@ -181,11 +181,15 @@ function DayTooltip({ day, cell, onHide }: DayTooltipProps) {
     const viewport = { width: window.innerWidth, height: window.innerHeight };
     const { left, top } = placeDayTooltip(cell.getBoundingClientRect(), size, viewport);
     Object.assign(tip.style, { left: `${left}px`, top: `${top}px`, visibility: "visible" });
+    const onScroll = ({ target }: Event) => {
+      // An answer behind the settings scrolls all the time.
+      if (target instanceof Node && target.contains(cell)) onHide();
+    };
     window.addEventListener("resize", onHide);
-    window.addEventListener("scroll", onHide, true);
+    window.addEventListener("scroll", onScroll, true);
     return () => {
       window.removeEventListener("resize", onHide);
-      window.removeEventListener("scroll", onHide, true);
+      window.removeEventListener("scroll", onScroll, true);
     };
   });
   return createPortal(

@@ -13,7 +13,7 @@ import {
   type PeerSendReceipt,
   type PeerSession,
 } from "../../session/actions/peers";
-import { listedTitle } from "../../session/titles/autoTitle";
+import { rowTitle } from "../../session/titles/autoTitle";
 import { cleanPeerNoticeText, describePeerDelivery } from "../../thread/models/peerMessages";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
@@ -107,7 +107,10 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
     listPeerSessions(runtime, directory, sessionID, controller.signal).then(
       (found) => {
         if (controller.signal.aborted) return;
-        setTargets(found.map((each) => ({ ...each, name: listedTitle({ id: each.id, title: each.name }) })));
+        const { instances } = runtime.store.get();
+        setTargets(
+          found.map((each) => ({ ...each, name: rowTitle(instances[each.directory], { ...each, title: each.name }) })),
+        );
         setPhase("ready");
       },
       (reason: unknown) => {

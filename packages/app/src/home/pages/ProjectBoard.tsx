@@ -3,7 +3,7 @@ import { type MouseEvent, memo, type ReactNode, useEffect } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { WorkspaceSummary } from "../../session/lifecycle/summaries";
-import { isWorkspacePinned } from "../../state/workspaces";
+import { isWorkspacePinned, projectName } from "../../state/workspaces";
 import { StateMark } from "../../ui/StateMark";
 import { HandDrawnIcon } from "../../ui/sketch/HandDrawnIcon";
 import { seededFraction } from "../../ui/sketch/seededFraction";
@@ -28,6 +28,7 @@ function statusLine(summary: WorkspaceSummary): string {
 }
 
 interface ProjectNoteCardProps {
+  readonly name: string;
   readonly summary: WorkspaceSummary;
   readonly pinned: boolean;
   readonly onOpen: (directory: string) => void;
@@ -36,11 +37,10 @@ interface ProjectNoteCardProps {
 
 /** A paper note, fastened and tilted the same way at all times. */
 const ProjectNoteCard = memo(function ProjectNoteCard(props: ProjectNoteCardProps) {
-  const { summary, pinned, onOpen, onContextMenu } = props;
+  const { name, summary, pinned, onOpen, onContextMenu } = props;
   const { directory, busy, tabState } = summary;
   useLocale();
   useEffect(() => bumpPerformanceAuditCount("workspaceProjectCardCommits", directory));
-  const name = pathBaseName(directory);
   const tilt = (seededFraction(directory) * 3.6 - 1.8).toFixed(2);
   const hasPin = pinned || seededFraction(`${directory}#pin`) < 0.5;
   return (
@@ -51,7 +51,7 @@ const ProjectNoteCard = memo(function ProjectNoteCard(props: ProjectNoteCardProp
       data-dir={directory}
       data-tip={directory}
       data-pinned={pinned || undefined}
-      style={{ "--tilt": `${tilt}deg`, "--agent-hue": hueForLabel(name) }}
+      style={{ "--tilt": `${tilt}deg`, "--agent-hue": hueForLabel(pathBaseName(directory)) }}
       onClick={() => onOpen(directory)}
       onContextMenu={(event) => {
         event.preventDefault();
@@ -102,6 +102,7 @@ export function ProjectBoard(props: ProjectBoardProps) {
         {summaries.map((summary) => (
           <ProjectNoteCard
             key={summary.directory}
+            name={projectName(summary.directory)}
             summary={summary}
             pinned={storage !== undefined && isWorkspacePinned(storage, summary.directory)}
             onOpen={onOpenProject}

@@ -1,7 +1,7 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { type AgeStep, relativeAge } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
-import { listedTitle } from "../../session/titles/autoTitle";
+import { useRowTitle } from "../../session/titles/useListedTitle";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { StateMark } from "../../ui/StateMark";
 import { localDayKey } from "../../util/day";
@@ -25,11 +25,12 @@ export interface BriefSessionCardProps {
 }
 
 export function BriefSessionCard({ session, status, onSelect }: BriefSessionCardProps) {
+  const title = useRowTitle(session, translate("home.untitledSession"));
   const { files = 0, additions = 0, deletions = 0 } = session.summary ?? {};
   return (
     <button type="button" className="brief-session" data-status={status} onClick={() => onSelect(session.id)}>
       <StateMark state={status === "idle" ? "idle" : "running"} />
-      <span className="cut">{listedTitle(session, translate("home.untitledSession"))}</span>
+      <span className="cut">{title}</span>
       <span className="brief-line muted">
         {briefRelativeTime(session.time.updated)}
         {files + additions + deletions > 0 && (

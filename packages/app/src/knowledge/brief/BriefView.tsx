@@ -2,13 +2,13 @@ import { GitBranch, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { projectName } from "../../state/workspaces";
 import { useWorkspaceChangeSummary } from "../../thread/changes/useWorkspaceChangeSummary";
 import { Button } from "../../ui/Button";
 import { ChangeCounts } from "../../ui/ChangeCounts";
 import { formatShortcutLabel } from "../../ui/shortcuts";
 import { BoardRule } from "../../ui/sketch/decorations";
 import { HandDrawnIcon } from "../../ui/sketch/HandDrawnIcon";
-import { pathBaseName } from "../../util/paths";
 import { MemoryNote } from "./BriefNotes";
 import { BriefSection } from "./BriefSection";
 import { BriefSessionCard } from "./BriefSessionCard";
@@ -88,7 +88,7 @@ function BoardHead(props: { readonly directory: string; readonly sessionCount: n
     <header>
       <h1 className="brief-line">
         <HandDrawnIcon name="tape" size={28} />
-        {pathBaseName(directory)}
+        {projectName(directory)}
       </h1>
       <p className="brief-facts">
         {changes ? (

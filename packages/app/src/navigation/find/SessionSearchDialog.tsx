@@ -1,10 +1,10 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { CatalogRow, SessionCatalogLoader, SessionFilter } from "../../session/lists/catalogue";
 import { createSessionSearchIndex } from "../../session/lists/search";
-import { listedTitle } from "../../session/titles/autoTitle";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
@@ -21,6 +21,7 @@ const PAGE_SIZE = 40;
 
 export interface SessionSearchDialogProps {
   readonly catalog: SessionCatalogLoader;
+  readonly titleOf: (session: SessionInfo) => string;
   /** All of the user's projects. */
   readonly directories: readonly string[];
   readonly currentDirectory: string;
@@ -49,7 +50,7 @@ function useResultWindow(question: string) {
 
 /** Finds a conversation in all projects by its title or its project. */
 export function SessionSearchDialog(props: SessionSearchDialogProps) {
-  const { catalog, directories, currentDirectory, filters, onFiltersChange, onSelect, onClose } = props;
+  const { catalog, titleOf, directories, currentDirectory, filters, onFiltersChange, onSelect, onClose } = props;
   const locale = useLocale();
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
@@ -69,7 +70,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
   }, [catalog, directories]);
 
   // Each catalogue has an index of its own.
-  const index = useMemo(createSessionSearchIndex, [catalog]);
+  const index = useMemo(() => createSessionSearchIndex(titleOf), [catalog, titleOf]);
   const isInScope = (directory: string) => scope === "all" || directory === currentDirectory;
   index.update(snapshot.sources.filter(({ directory }) => isInScope(directory)));
   const { rows, total } = index.query(text, filters, limit, day || undefined);
@@ -181,7 +182,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
                 onClick={() => choose(row)}
               >
                 <span className="grow cut" dir="auto">
-                  {listedTitle(session)}
+                  {titleOf(session)}
                 </span>
                 <RowOrigin project={projectName} directory={directory} time={dateOf(row)} />
               </button>

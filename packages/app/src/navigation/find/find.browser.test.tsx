@@ -58,6 +58,7 @@ test("the search shows conversations page by page, and the arrows lead on to the
   await show(
     <SessionSearchDialog
       catalog={catalog}
+      titleOf={({ title }) => title}
       directories={directories}
       currentDirectory="/harbor-map"
       mode="code"

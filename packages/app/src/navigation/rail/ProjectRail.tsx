@@ -162,12 +162,12 @@ interface WorkspaceCardProps {
 }
 
 function WorkspaceCard({ directory, onOpenKnowledge }: WorkspaceCardProps) {
-  const name = pathBaseName(directory);
+  const folder = pathBaseName(directory);
   return (
     <div className="workspace-line" title={directory}>
-      <Initial name={name} hue={hueForLabel(name)} />
+      <Initial name={folder} hue={hueForLabel(folder)} />
       <span className="grow">
-        <strong className="cut">{name}</strong>
+        <strong className="cut">{projectName(directory)}</strong>
         <span className="cut muted">{directory}</span>
       </span>
       {onOpenKnowledge && (

@@ -3,8 +3,8 @@ import { useEffect, useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { projectName } from "../../state/workspaces";
 import { Spinner, StateMark } from "../../ui/StateMark";
-import { pathBaseName } from "../../util/paths";
 import { getModelInventoryCoordinator } from "../account/modelInventory";
 import { useWorkObstacle, type WorkObstacle } from "../workspace/workObstacle";
 import { useRuntime, useRuntimeBoot, useWorkspaceSwitch } from "./hooks";
@@ -41,7 +41,7 @@ export function WorkspaceSwitchStatus() {
       {hasFailed ? <StateMark state="error" /> : <Spinner />}
       <p className="grow">
         {!hasFailed && `${translate("ws.switch.committing")} `}
-        <b data-tip={directory}>{directory ? pathBaseName(directory) : translate("ws.switch.target")}</b>
+        <b data-tip={directory}>{directory ? projectName(directory) : translate("ws.switch.target")}</b>
         {hasFailed && translate("request.failure.reason", { reason: translate("ws.switch.failed") })}
       </p>
       {(hasFailed || isRetried) && (

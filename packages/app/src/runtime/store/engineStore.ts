@@ -63,13 +63,11 @@ export interface EngineInstance extends SessionNotes {
   shells: ShellRecord[];
   /** By shell: the end of its output. */
   shellOutput: Record<string, string | undefined>;
-  /** The latest shell that ended. */
-  shellNotice?: ShellNotice;
+  /** The shell of each session that failed or was stopped last. */
+  shellNotices: BySession<ShellNotice>;
   autoModes: BySession<AutoModeState>;
   /** Missing until git has answered, and when it refuses. */
   fileStatus?: FileStatusEntry[];
-  /** Settles once `fileStatus` has what the agent has edited last: git may take seconds. */
-  editsListed?: Promise<void>;
   /** Why the last read of a missing `fileStatus` failed. */
   fileStatusError?: unknown;
   agents: Agent[];
@@ -84,7 +82,6 @@ export interface EngineInstance extends SessionNotes {
 
 export interface ShellNotice {
   shellID: string;
-  sessionID: string;
   description: string;
   status: ShellRecord["status"];
   exitCode?: number;
@@ -190,6 +187,7 @@ export function createEngineInstance(): EngineInstance {
     sessionDiff: emptyRecord(),
     shells: [],
     shellOutput: emptyRecord(),
+    shellNotices: emptyRecord(),
     autoModes: emptyRecord(),
     agents: [],
     commands: [],

@@ -86,10 +86,6 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
     listOverlays.get(directory)?.set(sessionID, undefined);
     for (const shell of instance.shells) if (shell.sessionID === sessionID) delete instance.shellOutput[shell.id];
     instance.shells = instance.shells.filter((shell) => shell.sessionID !== sessionID);
-    if (instance.shellNotice?.sessionID === sessionID) {
-      delete instance.shellOutput[instance.shellNotice.shellID];
-      delete instance.shellNotice;
-    }
     const { found, index } = sortedArray.search(instance.sessions, sessionID, idOf);
     if (found) instance.sessions.splice(index, 1);
     dropMessages(instance, sessionID);

@@ -169,10 +169,10 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
             ...(ended && { termination: ended }),
           };
           Object.assign(shell, outcome, { exitedAt: now() });
-          instance.shellNotice = {
+          if (status === "exited" && exitCode === 0 && !ended) return;
+          instance.shellNotices[shell.sessionID ?? sessionID] = {
             ...outcome,
             shellID: id,
-            sessionID: shell.sessionID ?? sessionID,
             description: shell.description ?? shell.command,
             occurredAt: now(),
           };

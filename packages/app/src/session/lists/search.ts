@@ -30,7 +30,7 @@ interface SearchRow extends CatalogRow {
 }
 
 /** Finds sessions of all projects by title and project name. */
-export function createSessionSearchIndex(): SessionSearchIndex {
+export function createSessionSearchIndex(titleOf: (session: SessionInfo) => string = listedTitle): SessionSearchIndex {
   const results = new Map<string, readonly SearchRow[]>();
   let fingerprint = "";
   let rows: readonly SearchRow[] = [];
@@ -55,7 +55,7 @@ export function createSessionSearchIndex(): SessionSearchIndex {
           projectName: name,
           session: { ...session, time: { ...session.time } },
           activity: sessionActivityTime(directory, session),
-          searchText: `${listedTitle(session)}\n${name}`.toLocaleLowerCase(),
+          searchText: `${titleOf(session)}\n${name}`.toLocaleLowerCase(),
         }));
       });
       results.clear();

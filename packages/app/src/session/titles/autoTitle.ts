@@ -16,10 +16,10 @@ export function isDefaultSessionTitle(title: string): boolean {
   return trimmed === "New session" || trimmed === "新会话" || TIMED_TITLE.test(trimmed);
 }
 
-/** The first line with words, without its mark of a heading, list or quotation, up to the end of its first sentence. */
+/** The first line with words, up to the end of its first sentence, without marks of code, headings, lists or quotations. */
 export function titleFromPrompt(text: string, max: number = AUTO_TITLE_MAX_CHARS): string | undefined {
   // Lists read it with each frame of the first answer, also where the prompt is a pasted file of one line.
-  const line = /\S[^\n]{0,999}/.exec(text)?.[0].trim();
+  const line = /\S[^\n]{0,999}/.exec(text.replace(/^\s*```\w*\s*\n/, ""))?.[0].trim();
   const plain = (line ?? "")
     .replace(/^(?:#{1,6}\s+|[-*+]\s+|>\s+|\d+[.)、]\s*)/, "")
     .replace(/\s+/g, " ")

@@ -18,6 +18,8 @@ test.each([
   ["\n# Fix the login page\nand more", "Fix the login page"],
   ["1、修复登录页面。然后部署", "修复登录页面。"],
   ["Hi! there", "Hi! there"],
+  ["```ts\nread();\n```\nWhy?", "read();"],
+  ["```npm test``` fails\nWhy?", "```npm test``` fails"],
   ["- **Fix** the `__init__.py` of 2**3**4", "**Fix** the `__init__.py` of 2**3**4"],
   ["a".repeat(60), `${"a".repeat(47)}…`],
   ["😀".repeat(48), "😀".repeat(48)],
@@ -65,10 +67,10 @@ test("the thread's fingerprint changes with what is shown around the messages", 
     () => Object.assign(instance, { fileStatus: [{ path: "a", status: "added", added: 1, removed: 0 }] }),
     () => Object.assign(instance.fileStatus?.[0] ?? {}, { added: 2 }),
     () =>
-      Object.assign(instance, {
-        shellNotice: { shellID: "s", sessionID: SESSION, description: "", status: "exited", occurredAt: 1 },
+      Object.assign(instance.shellNotices, {
+        [SESSION]: { shellID: "s", description: "", status: "exited", occurredAt: 1 },
       }),
-    () => Object.assign(instance.shellNotice ?? {}, { exitCode: 1 }),
+    () => Object.assign(instance.shellNotices[SESSION] ?? {}, { exitCode: 1 }),
     () => Object.assign(instance.todos, { [SESSION]: [{ id: "t", content: "x", status: "pending" }] }),
   ];
   for (const change of changes) {

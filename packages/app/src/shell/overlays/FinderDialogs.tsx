@@ -1,3 +1,4 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
 import { type ReactNode, useCallback, useMemo } from "react";
 import { leadToComposer } from "../../navigation/leadToComposer";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
@@ -82,10 +83,15 @@ function ShellSessionSearch({
   const { context, navigation } = shell;
   const { mode } = useStoreValue(context.state);
   const directories = useMemo(() => context.readWorkspaces(), [context]);
+  const titleOf = useCallback(
+    (session: SessionInfo) => rowTitle(context.runtime.store.get().instances[session.directory], session),
+    [context],
+  );
   return (
     <SessionSearchDialog
       {...filter}
       catalog={getSessionCatalogLoader(context.runtime)}
+      titleOf={titleOf}
       directories={directories}
       currentDirectory={context.directory}
       mode={mode}

@@ -8,6 +8,7 @@ import { isComposingKey } from "../../ui/layers";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import "../../ui/Tabs.css";
 import { hueForLabel } from "../../util/hash";
+import { pathBaseName } from "../../util/paths";
 
 /** What the conversations of a workspace are doing, the most urgent first. */
 export type ProjectTabState = "none" | "working" | "attention" | "error" | "done";
@@ -36,7 +37,7 @@ export interface ProjectTabProps {
 }
 
 export function ProjectTab({ dir, active, state, onSelect, onClose, onDragReorder, onContextMenu }: ProjectTabProps) {
-  const name = projectName(dir);
+  const folder = pathBaseName(dir);
   return (
     <div
       role="tab"
@@ -73,8 +74,8 @@ export function ProjectTab({ dir, active, state, onSelect, onClose, onDragReorde
         if (from && from !== dir) onDragReorder(from, dir);
       }}
     >
-      <Initial name={name} hue={hueForLabel(name)} />
-      <span className="cut">{name}</span>
+      <Initial name={folder} hue={hueForLabel(folder)} />
+      <span className="cut">{projectName(dir)}</span>
       <ProjectTabStateDot state={state} />
       <Button
         tone="quiet"

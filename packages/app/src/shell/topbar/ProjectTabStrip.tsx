@@ -4,6 +4,7 @@ import { translate } from "../../i18n/translate";
 import { projectName } from "../../state/workspaces";
 import { Button } from "../../ui/Button";
 import { Menu, MenuHead, MenuItem } from "../../ui/Menu";
+import { scrollSideways } from "../../ui/Tabs";
 import { ProjectTab, type ProjectTabState, ProjectTabStateDot } from "./ProjectTab";
 import { useHoldScroll, useTabOverflow } from "./useTabOverflow";
 import "./topbar.css";
@@ -53,6 +54,7 @@ export function ProjectTabStrip(props: ProjectTabStripProps) {
         aria-label={translate("vt.projectTabs")}
         data-fade-left={(overflowing && !atStart) || undefined}
         data-fade-right={(overflowing && !atEnd) || undefined}
+        onWheel={scrollSideways}
       >
         <div ref={track} className="ptabs">
           {openProjects.map((dir) => (

@@ -20,27 +20,18 @@ const STOP_TEXTS: Readonly<Record<string, MessageKey>> = {
   task: "shell.notice.stoppedTask",
 };
 
-function shellNoticeKey(directory: string, notice: ShellNotice): string {
-  const { sessionID, shellID, status, exitCode = "null", termination = "" } = notice;
-  return [directory, sessionID, shellID, status, exitCode, termination].join("\0");
-}
-
-const hasSucceeded = ({ status, exitCode, termination }: ShellNotice): boolean =>
-  status === "exited" && exitCode === 0 && termination === undefined;
-
 /** A background command that has failed or was stopped. */
 export function useTaskNotice(directory: string, sessionID: string, instance: EngineInstance | undefined) {
   const [shown, setShown] = useState<ShellNotice>();
-  const notice = instance?.shellNotice;
-  const owner = notice?.sessionID || (instance?.shells.find(({ id }) => id === notice?.shellID)?.sessionID ?? "");
+  const notice = instance?.shellNotices[sessionID];
   useEffect(() => {
-    if (!notice || owner !== sessionID) return;
-    const owned = { ...notice, sessionID: owner };
-    const key = shellNoticeKey(directory, owned);
+    if (!notice) return;
+    const { shellID, status, exitCode, termination } = notice;
+    const key = JSON.stringify([directory, sessionID, shellID, status, exitCode, termination]);
     if (seenNotices.has(key)) return;
     seenNotices.set(key, true);
-    if (!hasSucceeded(owned)) setShown(owned);
-  }, [directory, sessionID, notice, owner]);
+    setShown(notice);
+  }, [directory, sessionID, notice]);
   return { notice: shown, dismiss: () => setShown(undefined) };
 }
 

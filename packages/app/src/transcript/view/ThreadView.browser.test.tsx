@@ -1005,11 +1005,16 @@ test("a row that can't be drawn shows its words among the others, until they cha
 
 test("a background command that failed is told in its own conversation, also when another one was open", async () => {
   const view = await openThread({ entries: longConversation(4) });
-  const run = { id: "sh_1", sessionID: SESSION, command: "npm run build", startedAt: Date.now() };
+  const end = (id: string, sessionID: string, exitCode: number) => {
+    const run = { id, sessionID, command: "npm run build", startedAt: Date.now() };
+    view.send("shell.started", { info: { ...run, type: "shell", status: "running" } });
+    view.send("shell.exited", { id, sessionID, status: "exited", exitCode });
+  };
   view.show({ sessionID: "ses_other" });
-  view.send("shell.started", { info: { ...run, type: "shell", status: "running" } });
-  view.send("shell.exited", { id: run.id, sessionID: SESSION, status: "exited", exitCode: 1 });
-  await expect.poll(() => view.runtime.store.get().instances[DIRECTORY]?.shellNotice).toBeDefined();
+  end("sh_1", SESSION, 1);
+  end("sh_2", SESSION, 0);
+  end("sh_3", "ses_third", 2);
+  await expect.poll(() => view.runtime.store.get().instances[DIRECTORY]?.shellNotices["ses_third"]).toBeDefined();
   await frames(5);
   const notice = page.getByTestId("task-notice");
   expect(notice.query()).toBeNull();

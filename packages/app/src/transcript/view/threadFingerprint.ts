@@ -23,8 +23,6 @@ export function threadStateFingerprint({
   const loadError = instance.hydrationErrors[sessionID];
   const session = findSession(instance, sessionID);
   const messages = instance.messages[sessionID] ?? [];
-  const notice = instance.shellNotice;
-  const noticeSessionID = notice?.sessionID || instance.shells.find(({ id }) => id === notice?.shellID)?.sessionID;
   const files = (instance.fileStatus ?? [])
     .map(({ path, status, added, removed }) => [path, status, added, removed] as const)
     .sort((a, b) => compareIds(a[0], b[0]));
@@ -39,15 +37,7 @@ export function threadStateFingerprint({
     session?.title ?? "",
     getRevertMessageID(session) ?? "",
     [messages.length, messages[0]?.id ?? "", messages.at(-1)?.id ?? ""],
-    [
-      notice?.shellID ?? "",
-      noticeSessionID ?? "",
-      notice?.description ?? "",
-      notice?.status ?? "",
-      notice?.exitCode ?? "",
-      notice?.termination ?? "",
-      notice?.occurredAt ?? "",
-    ],
+    instance.shellNotices[sessionID] ?? "",
     JSON.stringify(instance.todos[sessionID] ?? []),
   ]);
 }
