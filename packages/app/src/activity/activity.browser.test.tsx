@@ -339,17 +339,6 @@ test.each([
   expect(place.textContent).not.toContain("tide");
 });
 
-test("a plan can be read after it was answered", async () => {
-  const { place, show } = mount();
-  const questions = [{ question: "Begin?", detail: "- [ ] Dredge the harbour" }];
-  const plan = toolPart("plan_exit", { input: { questions }, output: "Begin? Manual" });
-  show(
-    groupPartsForDisplay([plan], "/work").map((view) => <AssistantPartView key="plan" view={view} directory="/work" />),
-  );
-  await page.getByRole("button", { name: "Plan completed" }).click();
-  await expect.poll(() => place.textContent).toContain("Dredge the harbour");
-});
-
 test("a command in the background leads to its task", async () => {
   const { show } = mount();
   const server = toolPart("bash", {

@@ -230,21 +230,26 @@ test("a file that was chosen from the list isn't inserted again by the search fo
   expect(text()).toBe("Look at @src/gauge.ts ");
 });
 
-test.each([
-  ["g", "Look at @src/gauge.ts ", []],
-  ["{Backspace}看@u", "", [[SESSION, "Look at 看@u"]]],
-])("without an answer to the search for %s Enter does nothing, and works once listed", async (keys, left, sent) => {
+test("without an answer to the search Enter neither sends nor inserts; the next one takes the file from the list", async () => {
   const answers = await openSearch();
-  await userEvent.keyboard(keys);
+  await userEvent.keyboard("g");
   await expect.poll(() => answers.length).toBe(1);
   await userEvent.keyboard("{Enter}");
   answers[1]?.(Promise.reject(new Error("Too slow")));
   answers[0]?.(["src/gauge.ts"]);
   await expect.poll(() => find("composer-menu")?.textContent).toContain("src/gauge.ts");
-  expect([answers.length, text(), queued()]).toEqual([2, expect.stringMatching(/^Look at 看?@.$/), []]);
+  expect([answers.length, text(), queued()]).toEqual([2, "Look at @g", []]);
   await userEvent.keyboard("{Enter}");
-  await expect.poll(text).toBe(left);
-  expect(queued()).toEqual(sent);
+  await expect.poll(text).toBe("Look at @src/gauge.ts ");
+});
+
+test("without an answer to the search Enter sends a word that may name no file", async () => {
+  const answers = await openSearch();
+  await userEvent.keyboard("{Backspace}看@Test");
+  await expect.poll(() => answers.length).toBeGreaterThan(0);
+  await userEvent.keyboard("{Enter}");
+  for (const answer of answers) answer(Promise.reject(new Error("Too slow")));
+  await expect.poll(queued).toEqual([[SESSION, "Look at 看@Test"]]);
 });
 
 test("a file chosen by mouse takes the place of the letters that an input method is composing", async () => {
@@ -254,8 +259,6 @@ test("a file chosen by mouse takes the place of the letters that an input method
   await cdp().send("Input.imeSetComposition", { text: "cai", selectionStart: 3, selectionEnd: 3 });
   const pressed = new MouseEvent("mousedown", { bubbles: true, cancelable: true });
   find("composer-menu-item")?.dispatchEvent(pressed);
-  // The press ends the composition.
-  await cdp().send("Input.insertText", { text: "采" });
   await expect.poll(text).toBe("See @src/gauge.ts ");
   await userEvent.keyboard("now");
   await expect.poll(text).toBe("See @src/gauge.ts now");
@@ -393,6 +396,9 @@ test("a key that is held down does its work once", async () => {
 });
 
 test("who presses Escape twice to give up an input method's letters doesn't stop the agent", async () => {
+  const listening = new AbortController();
+  onTestFinished(() => listening.abort());
+  watchTyping(listening.signal);
   const { engine } = await open({ busy: true }, [{ post: "/session/*/abort", reply: true }]);
   const isStopped = () => engine.requests.some(({ path }) => path.endsWith("/abort"));
   const session = cdp();

@@ -131,7 +131,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     const editor = core.editor();
     if (!editor || event.defaultPrevented) return;
     const { key, shiftKey, altKey, ctrlKey, metaKey, repeat } = event;
-    const isComposing = isComposingKey(event.nativeEvent) || editor.getSnapshot().composing;
+    const isComposing = editor.getSnapshot().composing || isComposingKey(event.nativeEvent);
     const action = composerKeyAction(
       { key, shiftKey, altKey, ctrlKey, metaKey, repeat, isComposing, apple: isApplePlatform() },
       {

@@ -28,18 +28,9 @@ export interface DismissibleLayerOptions {
   onDismiss: () => void;
 }
 
-const DOUBLE_PRESS_MS = 400;
-/** When Escape last gave up an input method's letters. */
-let givenUpAt = -DOUBLE_PRESS_MS;
-
-/**
- * True while an input method still composes the text that a key belongs to. Who presses Escape twice to give up its
- * letters means nothing else: no work is stopped then, and no text lost. For that, ask about the first Escape, too.
- */
-export function isComposingKey({ isComposing, keyCode, code, timeStamp }: KeyboardEvent): boolean {
-  const isOwn = isComposing || keyCode === 229;
-  if (isOwn && code === "Escape") givenUpAt = timeStamp;
-  return isOwn || (code === "Escape" && timeStamp - givenUpAt < DOUBLE_PRESS_MS);
+/** True while an input method still composes the text that a key belongs to. */
+export function isComposingKey(event: { isComposing?: boolean; keyCode?: number }): boolean {
+  return event.isComposing === true || event.keyCode === 229;
 }
 
 function isVisibleElement(element: HTMLElement): boolean {

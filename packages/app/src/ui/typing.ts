@@ -1,9 +1,11 @@
 import { useLayoutEffect, useState } from "react";
+import { isComposingKey } from "./layers";
 
 /** When and where the user types: views that open by themselves wait for a pause. */
 
 const PAUSE_MS = 1_000;
 const LOOK_MS = 100;
+const DOUBLE_PRESS_MS = 400;
 
 let typed: { readonly into: Element; readonly at: number; readonly isComposing: boolean } | undefined;
 
@@ -62,9 +64,23 @@ function onKey({ key, shiftKey, isComposing }: KeyboardEvent): void {
   if (!isComposing && ((key === "Enter" && !shiftKey) || key === "Escape")) endTyping();
 }
 
+/** When Escape last gave up an input method's letters. */
+let givenUpAt = -DOUBLE_PRESS_MS;
+
+/** Who presses Escape twice to give up such letters means nothing else: no work is stopped then, and no text lost. */
+function onEscape(event: KeyboardEvent): void {
+  if (event.code !== "Escape") return;
+  if (isComposingKey(event)) givenUpAt = event.timeStamp;
+  else if (event.timeStamp - givenUpAt < DOUBLE_PRESS_MS) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
 export function watchTyping(signal: AbortSignal): void {
   const options = { capture: true, signal };
   for (const type of ["pointerdown", "mousedown"]) window.addEventListener(type, endTyping, options);
   for (const type of ["beforeinput", "compositionend"]) window.addEventListener(type, onInput, options);
+  window.addEventListener("keydown", onEscape, options);
   window.addEventListener("keydown", onKey, options);
 }

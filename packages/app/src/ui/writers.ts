@@ -15,7 +15,7 @@ export const LINK = "a[href],span[role='button']";
 /** Dragging and selecting begin with the press, so it isn't prevented. The field gets the focus back afterwards. */
 const DRAGGABLE = `[draggable='true'],${LINK}`;
 /** Files are opened from there. */
-const FILES = `.context-panel,${LINK}`;
+const FILES = `.context-panel,.output-popover,.user-file-attachment-pill,.attachment-open,${LINK}`;
 const BUTTON = `button:not(${ARROW_ITEMS},${DRAGGABLE}),summary`;
 /** Fields for text. Not those for a number or an address: losing the focus is what confirms these. */
 const TEXT_FIELD = ":read-write:not([type='number'],[inputmode='url'])";
@@ -97,7 +97,9 @@ export const hasOpenedFile = (): boolean => wasAtFiles;
 
 /** Lends the keys that scroll to a text that the user has opened. False if no field has the focus or will get it back. */
 export function lendScrollKeys(text: HTMLElement): boolean {
-  const field = findWriter();
+  const left = findLeftField();
+  // Also an empty composer: an input method needs the focus before the first letter.
+  const field = findWriter() ?? (left?.matches(COMPOSER) ? left : undefined);
   field?.focus({ preventScroll: true });
   opened = text;
   return field !== undefined;
@@ -113,7 +115,8 @@ export function useCover(isCovering: boolean, ref: RefObject<HTMLElement | null>
     const field = isCovering ? findWriter() : undefined;
     if (!cover || !field || cover.contains(field)) return;
     writer = undefined;
-    if (!cover.contains(document.activeElement)) cover.focus({ preventScroll: true });
+    const text = opened && cover.contains(opened) ? opened : cover;
+    if (!cover.contains(document.activeElement)) text.focus({ preventScroll: true });
     return () => {
       const { activeElement: focus, body } = document;
       // Unless the user is writing in the view that covered it.
@@ -145,11 +148,12 @@ function onPress(event: MouseEvent): void {
   const field = findWriter();
   // After a click on an answer Enter is meant for the question: it must not send the begun prompt.
   const isAnswer = field?.matches(COMPOSER) && button?.closest(".question-panel");
-  if (button && isTold && field && !isAnswer) event.preventDefault();
+  // The buttons beside it, such as those that zoom, leave it the keys.
+  if (!button?.closest(".context-panel")?.contains(opened ?? null)) opened = undefined;
+  if (button && isTold && (field || focus === opened) && !isAnswer) event.preventDefault();
   // Shift and a click select from the last click on: its place was lost when the field got the focus back.
   if (clicked && event.shiftKey) getSelection()?.collapse(clicked.node, clicked.offset);
   clicked = undefined;
-  opened = undefined;
   if (isTextField(pressed) && !hasWords(pressed)) entered = pressed;
 }
 
@@ -229,7 +233,7 @@ function onKey(event: KeyboardEvent): void {
     event.stopImmediatePropagation();
     return;
   }
-  opened = undefined;
+  if (key !== " " && (focus !== opened || isText(event))) opened = undefined;
   if (!isOwnBlank && !isForClicked(event)) clicked = undefined;
   else if (clicked && focus === writer) handOver(event, clicked.element);
   // What is typed into a search field stays there, and the space bar scrolls what was clicked.

@@ -2,7 +2,7 @@ import { withTimeout } from "@ostrel/protocol/async";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useRecords, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
-import { nextFocusIndex } from "../../ui/layers";
+import { focusedElement, nextFocusIndex } from "../../ui/layers";
 import { pathBaseName } from "../../util/paths";
 import type { ComposerCore, ComposerState } from "../composerCore";
 import { type CompletionEntry, fileEntry, listCompletions, MAX_COMPLETION_ROWS } from "./completion";
@@ -150,8 +150,8 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
       if (!hasTypedOn && !completion) return;
       const path = found?.find((each) => isMeant(wanted, each)) ?? (otherwise ? undefined : found?.[0]);
       if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
-      // After a failed search nothing happens: the word may still name a file, and the key can be pressed again.
-      else if (found && !hasTypedOn) otherwise?.();
+      // After a failed search for what surely names a file nothing happens: the key can be pressed again.
+      else if ((found || !wanted.isSure) && !hasTypedOn) otherwise?.();
     });
   };
 
@@ -163,7 +163,11 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
       const entry = entries[nextFocusIndex(entries.length, index, step < 0) ?? -1];
       if (trigger && entry) core.update({ completion: { ...trigger, marked: entry.id } });
     },
-    insert: (entry) => insert(entry),
+    insert(entry) {
+      insert(entry);
+      // Ends the word that an input method is composing: a click doesn't, and the next letters would go into it.
+      focusedElement()?.blur();
+    },
     isPending,
     take(otherwise) {
       const entry = entries[Math.max(0, index)];

@@ -30,8 +30,9 @@ export function useTaskNotice(directory: string, sessionID: string, instance: En
     const key = JSON.stringify([directory, sessionID, shellID, status, exitCode, termination]);
     if (seenNotices.has(key)) return;
     seenNotices.set(key, true);
-    setShown(notice);
-  }, [directory, sessionID, notice]);
+    // An agent that has begun to say something since knows of it, and may have mended it by now.
+    if ((instance?.messages[sessionID]?.at(-1)?.time.created ?? 0) <= notice.occurredAt) setShown(notice);
+  }, [directory, sessionID, notice, instance]);
   return { notice: shown, dismiss: () => setShown(undefined) };
 }
 

@@ -1003,14 +1003,22 @@ test("a row that can't be drawn shows its words among the others, until they cha
   await expect.poll(() => rows(transcript).at(-1)?.querySelector("strong")?.textContent).toBe("well");
 });
 
-test("a background command that failed is told in its own conversation, also when another one was open", async () => {
-  const view = await openThread({ entries: longConversation(4) });
+test.each([
+  ["told in its own conversation, also when another one was open", -9_000],
+  ["not told once the agent has begun another message: it may have mended it", 9_000],
+])("a background command that failed is %s", async (_, answeredAt) => {
+  const question = prompt("Build it");
+  const answer = reply(question, ["Done"], {
+    time: { created: Date.now() + answeredAt, completed: Date.now() + 9_000 },
+  });
+  const view = await openThread({ entries: [question, answer] });
   const end = (id: string, sessionID: string, exitCode: number) => {
     const run = { id, sessionID, command: "npm run build", startedAt: Date.now() };
     view.send("shell.started", { info: { ...run, type: "shell", status: "running" } });
     view.send("shell.exited", { id, sessionID, status: "exited", exitCode });
   };
   view.show({ sessionID: "ses_other" });
+  await expect.poll(() => document.querySelector(".thread-message")).toBeNull();
   end("sh_1", SESSION, 1);
   end("sh_2", SESSION, 0);
   end("sh_3", "ses_third", 2);
@@ -1019,5 +1027,17 @@ test("a background command that failed is told in its own conversation, also whe
   const notice = page.getByTestId("task-notice");
   expect(notice.query()).toBeNull();
   view.show();
-  await expect.element(notice).toHaveTextContent("Task failed (1): npm run build");
+  await frames(5);
+  const isTold = () => notice.query()?.textContent?.includes("Task failed (1): npm run build") ?? false;
+  await expect.poll(isTold).toBe(answeredAt < 0);
+});
+
+test.each(["code", "doc"] as const)("a plan can be read after it was answered, in %s mode", async (mode) => {
+  const question = prompt("Plan it");
+  const plan = tool("plan_exit", { questions: [{ question: "Begin?", detail: "- [ ] Dredge the harbour" }] });
+  const { transcript } = await openThread({ entries: [question, reply(question, [plan, "Dredged."])] }, { mode });
+  await page.getByTestId("turn-activity-toggle").click();
+  await page.getByRole("button", { name: "Plan completed" }).click();
+  await expect.poll(() => transcript.textContent).toContain("Dredge the harbour");
+  expect(transcript.textContent).not.toContain("questions");
 });

@@ -1,3 +1,4 @@
+import type { ToolPart } from "@ostrel/protocol/engine";
 import type { ActivityItem } from "../../../activity/model/items";
 import { ToolOutputRow } from "../../../activity/output/ToolOutput";
 import { ActivityDisclosure } from "../../../activity/rows/ActivityDisclosure";
@@ -6,6 +7,7 @@ import { ActivityContentRow, ActivityTimeline } from "../../../activity/rows/Act
 import { translate } from "../../../i18n/translate";
 import type { ThreadPartItem } from "../../../thread/models/displayItems";
 import { describeDocToolOperation } from "../../../thread/models/docOperations";
+import { normalizeToolName } from "../../../thread/models/toolFamilies";
 import { partIDsOfItem } from "../../timeline/turnProjections";
 import { TurnImageArtifacts } from "../base/artifacts";
 import { type ProcessScope, sourcesOf, ViewRow, viewStatus } from "../base/ProcessItems";
@@ -18,6 +20,10 @@ import {
   splitDocRuns,
 } from "./docOperations";
 
+/** It can still be read. */
+const isAnsweredPlan = ({ tool, state }: ToolPart): boolean =>
+  normalizeToolName(tool) === "plan_exit" && state.status === "completed";
+
 /** One step of a turn, told as work on documents. */
 export function DocItem({ item, scope }: { readonly item: ActivityItem; readonly scope: ProcessScope }) {
   const views = "view" in item ? [item.view] : item.views;
@@ -25,7 +31,7 @@ export function DocItem({ item, scope }: { readonly item: ActivityItem; readonly
     item.kind === "reasoning-group" ||
     view.type === "text" ||
     view.type === "file" ||
-    (view.type === "tool" && view.view.kind === "todo");
+    (view.type === "tool" && (view.view.kind === "todo" || isAnsweredPlan(view.part)));
   const operations = views.filter((view) => !isWhole(view));
   const entries = operations.flatMap((view) =>
     docEntriesOfView(view, viewStatus(view, scope), scope.surroundings.waitingToolReferences),
