@@ -1007,7 +1007,7 @@ test.each([
   ["told in its own conversation, also when another one was open", -9_000],
   ["not told once the agent has begun another message: it may have mended it", 9_000],
 ])("a background command that failed is %s", async (_, answeredAt) => {
-  const question = prompt("Build it");
+  const question = prompt("Build it", { time: { created: 0 } });
   const answer = reply(question, ["Done"], {
     time: { created: Date.now() + answeredAt, completed: Date.now() + 9_000 },
   });
