@@ -1,6 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { translate } from "../i18n/translate";
 import { TextField, type TextFieldProps } from "../ui/Field";
+import { useQuiet } from "../ui/typing";
 import { focusSecret } from "./focus";
 
 export interface SecretFieldProps extends Omit<TextFieldProps, "ref" | "type" | "placeholder" | "value"> {
@@ -9,9 +10,12 @@ export interface SecretFieldProps extends Omit<TextFieldProps, "ref" | "type" | 
 
 /** Where a credential is typed. Nothing may keep it: not the page, and no password manager. */
 export function SecretField({ field, ...props }: SecretFieldProps) {
+  const isQuiet = useQuiet(true);
+  useLayoutEffect(() => {
+    if (isQuiet) focusSecret(field.current);
+  }, [isQuiet, field]);
   useLayoutEffect(() => {
     const element = field.current;
-    focusSecret(element);
     return () => {
       if (element) element.value = "";
     };

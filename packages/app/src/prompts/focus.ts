@@ -71,10 +71,9 @@ export function offerFocus(place: HTMLElement | null): void {
   if (place && isFocusFreeFor(place)) moveFocus(place);
 }
 
-/** Also takes the focus from an empty composer, and keeps it: no letter of a password may land there. */
+/** Also takes the focus from the composer, and keeps it: no letter of a password may land there. */
 export function focusSecret(field: HTMLElement | null): void {
-  const { activeElement } = document;
-  const isExposed = activeElement?.matches(COMPOSER) && !hasWords(activeElement) && !typedInto();
+  const isExposed = document.activeElement?.matches(COMPOSER);
   if (field && (isExposed || isFocusFreeFor(field))) field.focus({ preventScroll: true });
 }
 

@@ -401,15 +401,22 @@ test("who begins a prompt before the question can have been read writes it in th
   expect([composer()?.textContent, sent("/question")]).toEqual(["我2 tests", []]);
 });
 
-test.each(["ordinary", "control"] as const)("no %s question's password lands in the composer", async (kind) => {
+test.each([
+  ["ordinary", ""],
+  ["ordinary", "Half"],
+  ["control", ""],
+  ["control", "Half"],
+] as const)("no %s question's password lands in the composer, beside %j", async (kind, begun) => {
   const { send } = await open([]);
   composer()?.focus();
+  await userEvent.keyboard(`{Shift}${begun}`);
   const questions = [{ header: "Password", question: "Which password?", options: [], secret: true }];
   send("question.asked", question("que_1", { questions, kind }));
   const secret = () => document.querySelector<HTMLInputElement>("input[type='password']");
-  await expect.poll(secret).not.toBeNull();
+  // Who is still typing goes on for a second.
+  await expect.poll(() => secret()?.matches(":focus")).toBe(true);
   await userEvent.keyboard("tide");
-  expect([composer()?.textContent, secret()?.value]).toEqual(["", "tide"]);
+  expect([composer()?.textContent, secret()?.value]).toEqual([begun, "tide"]);
 });
 
 test("a number answers a question that has just come, and Escape puts it aside, though the composer has the focus", async () => {
