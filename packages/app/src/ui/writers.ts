@@ -206,12 +206,15 @@ function handOver(event: KeyboardEvent, element: HTMLElement): void {
 /** How far the keys scroll, in pages, as the browser does it. */
 const PAGES: Readonly<Record<string, number>> = { PageUp: -0.875, PageDown: 0.875, " ": 0.875, Home: -1e6, End: 1e6 };
 
-/** False if the key doesn't scroll, or the text is gone or a page that nobody can reach into. */
+/** False if the key doesn't scroll, or the text is gone. */
 function scrollOpened({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  const view = opened instanceof HTMLIFrameElement ? opened.contentDocument?.scrollingElement : opened;
   const pages = PAGES[key];
-  if (!opened?.checkVisibility() || !view || !pages || shiftKey || altKey || ctrlKey || metaKey) return false;
-  view.scrollBy({ top: pages * view.clientHeight });
+  if (!opened?.checkVisibility() || !pages || shiftKey || altKey || ctrlKey || metaKey) return false;
+  const frame = opened instanceof HTMLIFrameElement ? opened : undefined;
+  const view = frame ? frame.contentDocument?.scrollingElement : opened;
+  if (view) view.scrollBy({ top: pages * view.clientHeight });
+  // A page that nobody can reach into scrolls by itself.
+  else frame?.contentWindow?.postMessage({ scrollPages: pages }, "*");
   return true;
 }
 

@@ -17,9 +17,14 @@ const PART_LINKS = `addEventListener("click", (event) => {
   location.replace("about:srcdoc" + part);
 });`;
 
+/** Scrolls when the application asks for it: the keys stay with the field in which the user writes. */
+const SCROLLING = `addEventListener("message", ({ data, source }) => {
+  if (source === parent && data?.scrollPages) scrollBy(0, data.scrollPages * innerHeight);
+});`;
+
 /** The policy stands before anything of the page, so that nothing there can load or weaken it. */
 export function buildSandboxedDocument(html: string): string {
-  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style><script>${PART_LINKS}</script></head><body>${html}</body></html>`;
+  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style><script>${PART_LINKS}${SCROLLING}</script></head><body>${html}</body></html>`;
 }
 
 /**
