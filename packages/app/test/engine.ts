@@ -18,6 +18,8 @@ export interface EngineAnswer {
   /** Stays open; see `testStream`. */
   readonly stream?: TestStream;
   readonly delayMs?: number;
+  /** Given only then; see `testGate`. */
+  readonly after?: Promise<unknown>;
   /** The connection breaks: before an answer, or after so many bytes of its body. */
   readonly cut?: "before" | number;
   /** How often this answer is given; by default always. */
@@ -43,6 +45,15 @@ export interface TestEngine {
   readonly requests: readonly EngineRequestRecord[];
   /** Puts answers before all others. */
   answer(...answers: EngineAnswer[]): void;
+}
+
+/** For an answer that comes when the test wants it: `after: gate.opened`, and then `gate.open()`. */
+export function testGate(): { readonly opened: Promise<void>; readonly open: () => void } {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { opened, open };
 }
 
 const BASE_URL = "http://127.0.0.1:4177";
@@ -78,6 +89,7 @@ export function testEngine(script: readonly EngineAnswer[], timers: Timers): Tes
       entry.left -= 1;
       const { answer } = entry;
       if (answer.delayMs) await delay(answer.delayMs, signal, timers);
+      if (answer.after) await answer.after;
       if (answer.cut === "before") throw new TypeError("Failed to fetch");
       return respond(answer, request, signal);
     },

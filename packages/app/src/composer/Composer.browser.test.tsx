@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { cdp, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
-import type { EngineAnswer } from "../../test/engine";
+import { type EngineAnswer, testGate } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
 import { getModelInventoryCoordinator } from "../runtime/account/modelInventory";
@@ -25,10 +25,13 @@ import {
   setDraftAttachments,
 } from "./drafts/composerDraft";
 import { returnDraft } from "./drafts/returnedDraft";
+import { applyPermissionLevel } from "./rules/permissionLevels";
 import {
+  announceComposerPrefs,
   composerDraftKey,
   composerPrefsKey,
   readComposerPrefs,
+  resetToBuildIntent,
   writeComposerPrefs,
   writeGoalDraftFlag,
 } from "./rules/preferences";
@@ -182,6 +185,9 @@ test.each([
   ["bob{Enter}", "", [[SESSION, "Look at @bob"]]],
 ])("Enter in %s takes a file that fits the whole word, not one from an older list", async (keys, left, sent) => {
   const answers = await openSearch();
+  // However slow the machine is, Enter waits for the answers.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   await userEvent.keyboard(keys);
   for (const answer of answers) answer(keys.startsWith("bob") ? [] : ["src/old-gauge.ts", "src/gauge.ts"]);
   await expect.poll(text).toBe(left);
@@ -309,11 +315,13 @@ test("who begins a new line is still writing: nothing may cover the field", asyn
   onTestFinished(() => typing.abort());
   watchTyping(typing.signal);
   await open();
+  // The clock stands still, so that the line break comes right after the letters.
+  vi.spyOn(performance, "now").mockReturnValue(performance.now());
   await userEvent.keyboard("First{Shift>}{Enter}{/Shift}");
   expect(typedInto()).toBe(field());
 });
 
-test("undoing in mid-word, pasting before its letters and cutting them end the word, and Enter sends", async () => {
+test("undoing, pasting and cutting in mid-word end the word, and Enter sends", async () => {
   await open();
   const compose = (text: string, caret: number) =>
     cdp().send("Input.imeSetComposition", { text, selectionStart: caret, selectionEnd: caret });
@@ -324,19 +332,34 @@ test("undoing in mid-word, pasting before its letters and cutting them end the w
   await userEvent.keyboard("See ");
   await compose("kan", 0);
   press("paste");
-  await expect.poll(text).toBe("See README kan");
+  await expect.poll(text).toBe("See kanREADME ");
   await userEvent.keyboard("{End}");
   await compose("ni", 2);
   await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}");
-  await expect.poll(() => field()?.textContent).toBe("See README kan");
+  await expect.poll(() => field()?.textContent).toBe("See kanREADME ");
   await userEvent.keyboard("{Enter}");
-  await expect.poll(queued).toEqual([[SESSION, "See README kan"]]);
+  await expect.poll(queued).toEqual([[SESSION, "See kanREADME"]]);
   await compose("ni", 2);
   await userEvent.keyboard("{ControlOrMeta>}a{/ControlOrMeta}");
   press("cut");
   await expect.poll(() => field()?.textContent).toBe("");
   await userEvent.keyboard("Thanks{Enter}");
   await expect.poll(queued).toContainEqual([SESSION, "Thanks"]);
+});
+
+test("who leaves the field in mid-word writes on behind the letters, wherever the input method has its caret", async () => {
+  await open();
+  const other = document.body.appendChild(document.createElement("button"));
+  onTestFinished(() => other.remove());
+  await userEvent.keyboard("See [[it](./it.md) now{ArrowLeft}{ArrowLeft}{ArrowLeft}");
+  for (const caret of [0, 3]) {
+    await cdp().send("Input.imeSetComposition", { text: "kan", selectionStart: caret, selectionEnd: caret });
+    // The word ends before the field loses the focus, as with a press of the mouse.
+    other.focus();
+    field()?.focus();
+    await userEvent.keyboard(", ");
+  }
+  await expect.poll(text).toBe("See [it](./it.md) kan, kan, now");
 });
 
 test("a prompt that comes back while an input method composes goes before the composed words", async () => {
@@ -404,12 +427,16 @@ test("who presses Escape twice to give up an input method's letters doesn't stop
   const session = cdp();
   await session.send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
   const key = { type: "keyDown", key: "Process", code: "Escape", windowsVirtualKeyCode: 229 } as const;
+  // Only the test moves the clock, however slow the machine is.
+  const clock = vi.spyOn(Event.prototype, "timeStamp", "get").mockReturnValue(10_000);
   await session.send("Input.dispatchKeyEvent", key);
   await session.send("Input.imeSetComposition", { text: "", selectionStart: 0, selectionEnd: 0 });
   await userEvent.keyboard("{Escape}");
   expect(isStopped()).toBe(false);
   // Once more a moment later it is meant for the agent.
-  await expect.poll(async () => userEvent.keyboard("{Escape}").then(isStopped)).toBe(true);
+  clock.mockReturnValue(11_000);
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(isStopped).toBe(true);
 });
 
 test("a file that was chosen goes along, though its name was taken out and put back, left or fetched back", async () => {
@@ -613,7 +640,8 @@ test.each([
 );
 
 test("one press is enough while models, files or the connection are on their way", async () => {
-  const { show } = await open({}, [{ get: "/session/*/auto-mode", reply: MANUAL, delayMs: 2_500 }], "pending");
+  const level = testGate();
+  const { show } = await open({}, [{ get: "/session/*/auto-mode", reply: MANUAL, after: level.opened }], "pending");
   const noProject = { version: 1, sessionID: SESSION, mode: "off", generation: 0, binding: null };
   // The host answers only for the project that the window shows.
   const knowledge = async () =>
@@ -633,6 +661,7 @@ test("one press is enough while models, files or the connection are on their way
   // The prompt is sent all the same when the user goes to another project.
   setCurrentWorkspace("/elsewhere", false);
   show({ sessionID: "ses_other" });
+  level.open();
   await expect.poll(queued).toEqual([[SESSION, "look"]]);
   expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([{ filename: "a.png" }, { text: "look" }]);
 });
@@ -643,6 +672,36 @@ test("trust mode doesn't spread to conversations that exist", async () => {
   expect(find("composer-run-mode-trigger")?.dataset["mode"]).toBe("manual");
   expect(engine.requests.filter(({ method }) => method === "POST")).toEqual([]);
 });
+
+test.each([
+  [false, [false]],
+  [true, []],
+])(
+  "an approval that was cut off doesn't leave a plan in automatic mode (plan auto-approval: %s), one under way does",
+  async (planAutoApproval, corrections) => {
+    writeComposerPrefs(SESSION, { executionIntent: "plan", planAutoApproval });
+    let mode = { ...MANUAL, active: true };
+    const writes: boolean[] = [];
+    const write = ({ body }: { body: { active: boolean } }) => {
+      writes.push(body.active);
+      mode = { ...mode, ...body };
+      return mode;
+    };
+    const { runtime } = await open({}, [
+      { post: "/session/*/auto-mode", reply: write },
+      { get: "/session/*/auto-mode", reply: () => mode },
+    ]);
+    expect(writes).toEqual(corrections);
+    await applyPermissionLevel(runtime, DIRECTORY, SESSION, "auto");
+    await expect.poll(() => find("composer-shell")?.dataset["mode"]).toBe("auto");
+    writeComposerPrefs(SESSION, resetToBuildIntent(readComposerPrefs(SESSION), "auto").prefs);
+    announceComposerPrefs(SESSION);
+    await expect
+      .poll(() => find("composer-run-mode-trigger")?.dataset)
+      .toMatchObject({ permissionPhase: "ready", mode: "auto" });
+    expect(writes).toEqual([...corrections, true]);
+  },
+);
 
 test("nothing is sent until the engine has said how far the agent may go", async () => {
   const { engine } = await open({}, [{ get: "/session/*/auto-mode", status: 500, reply: {} }], "failed");
@@ -662,9 +721,10 @@ test.each([
 ])("a prompt sent right after choosing %s goes under no other mode", async (_, item, status, told, sent, left) => {
   updateSettings(undefined, { composerPermissionLevel: "auto" });
   const AUTO = { ...MANUAL, active: true };
+  const answer = testGate();
   await open({}, [
     { get: "/session/*/auto-mode", reply: AUTO, times: 1 },
-    { post: "/session/*/auto-mode", status, reply: MANUAL, delayMs: 1_000 },
+    { post: "/session/*/auto-mode", status, reply: MANUAL, after: answer.opened },
     { get: "/session/*/auto-mode", reply: status === 200 ? MANUAL : AUTO },
   ]);
   find("composer-run-mode-trigger")?.click();
@@ -673,6 +733,7 @@ test.each([
   field()?.focus();
   await userEvent.keyboard("go{Enter}");
   expect(text()).toBe("");
+  answer.open();
   await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).not.toBe("pending");
   await expect.poll(text).toBe(left);
   await expect.poll(() => sendQueue.getSnapshot().map(({ text: own, request }) => [own, request.agent])).toEqual(sent);

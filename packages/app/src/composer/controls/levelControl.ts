@@ -124,10 +124,13 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     const root = trustState();
     return hasSession && root !== undefined && root.rootID !== sessionID;
   };
+  const levelUnderPlan = (): PermissionLevel => (core.getSnapshot().prefs.planAutoApproval ? "auto" : "manual");
   /** With `undefined` the engine's level stays as it is. */
   const desiredLevel = (): PermissionLevel | undefined => {
     const { executionIntent, workflowPermission } = core.getSnapshot().prefs;
-    if (isChild() || executionIntent === "plan") return undefined;
+    if (isChild()) return undefined;
+    // An approval sets its level before it is sent: one that was cut off has left it behind.
+    if (executionIntent === "plan") return levelUnderPlan();
     if (workflowPermission) return workflowPermission;
     const { defaultLevel } = state.getSnapshot();
     // Trust mode is agreed to for one conversation: as the default it doesn't spread to others that exist.
@@ -138,7 +141,6 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     const instance = core.instance();
     return instance?.hydrated[sessionID] === true && instance.sessions.some(({ id }) => id === sessionID);
   };
-  const planLevel = (): PermissionLevel => (core.getSnapshot().prefs.planAutoApproval ? "auto" : "manual");
   const runLevel = () =>
     hasSession ? engineLevel() : (core.getSnapshot().prefs.workflowPermission ?? state.getSnapshot().defaultLevel);
 
@@ -207,7 +209,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     getSnapshot: state.getSnapshot,
     subscribe: state.subscribe,
     runLevel,
-    levelUnderPlan: () => (hasSession ? engineLevel() : planLevel()),
+    levelUnderPlan,
 
     view({ readOnly = false } = core.inputs().props) {
       const record = state.getSnapshot();

@@ -29,9 +29,7 @@ export function createPermissionControl(core: ComposerCore): PermissionControl {
     if (isChoiceBlocked()) return core.update({ menu: undefined });
     if (mode === "plan") {
       const toggles = core.goalToggles();
-      const { kind } = await levels.choose(core.getSnapshot().prefs.planAutoApproval ? "auto" : "manual", {
-        persistGlobal: false,
-      });
+      const { kind } = await levels.choose(levels.levelUnderPlan(), { persistGlobal: false });
       // Without a plan the agent asks before it acts: the level from before may let it go ahead.
       if (kind !== "success") return core.setPrefs({ ...core.getSnapshot().prefs, workflowPermission: "manual" });
       if (core.goalToggles() !== toggles) return;

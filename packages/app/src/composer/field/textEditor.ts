@@ -221,13 +221,17 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     onView();
   };
   const onCompositionEnd = ({ data }: CompositionEvent) => {
+    const { start, end } = begun.selection;
+    const behind = start + data.length;
     if (data.includes("\n")) {
       // Lexical has taken only one line.
-      const { start, end } = begun.selection;
       update(() => {
         $writeContent(begun.text.slice(0, start) + data + begun.text.slice(end), false);
-        $placeSelection(start + data.length, start + data.length);
+        $placeSelection(behind, behind);
       }, HISTORY_MERGE_TAG);
+    } else if (getSnapshot().selection.end === start) {
+      // A click has ended the word, and some input methods have the caret before its letters.
+      update(() => $placeSelection(behind, behind), HISTORY_MERGE_TAG);
     }
     ending = setTimeout(finishWord);
     tell();
