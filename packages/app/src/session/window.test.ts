@@ -6,6 +6,7 @@ import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
 import { getDesktopBridge } from "../util/bridge";
 import { createMessageID } from "../util/ids";
 import { startTaskCompletionNotices } from "./execution/desktopNotices";
+import { getExecutionTracker } from "./execution/executionTracker";
 import { createNotificationCentre, getNotificationCentre } from "./execution/useNotificationCenter";
 import { sessionContextOf, startAttentionFeed } from "./lifecycle/attention";
 import { getAttentionStore, sessionAttentionKey } from "./lifecycle/attentionStore";
@@ -186,6 +187,8 @@ test("the end of a turn is told once, on the desktop and in the list", async () 
     centre.start(),
     startTaskCompletionNotices(runtime, { registry, isEnabled: () => centre.getSnapshot().enabled, notify }),
   ];
+  // A first turn could end before the engine has said how it tells of ends.
+  await expect.poll(() => getExecutionTracker(runtime)?.mode()).toBe("legacy");
   const entries = () => centre.getSnapshot().notifications.map(({ kind, sessionTitle }) => `${kind}: ${sessionTitle}`);
 
   await prompt(window, id, "read README.md");

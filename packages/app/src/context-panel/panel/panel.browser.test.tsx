@@ -2,6 +2,7 @@ import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { testGate } from "../../../test/engine";
 import { createThreadWorld, DIRECTORY as directory, prompt, reply, type ThreadWorld, tool } from "../../../test/thread";
 import { highlightDiffRows } from "../../activity/output/diffRows";
 import { setLocale } from "../../i18n/translate";
@@ -523,8 +524,8 @@ test("what stands beside a new conversation stays as it is when that becomes a s
 });
 
 test("what is typed before an opened pane is there does nothing, then or later", async () => {
-  let isMade = false;
-  world.engine.answer({ post: "/pty", delayMs: 2_000, status: 500, reply: () => (isMade = true) });
+  const refusal = testGate();
+  world.engine.answer({ post: "/pty", after: refusal.opened, status: 500, reply: {} });
   render({ sessionID: "ses_typing" });
   const openFromMenu = async (name: string) => {
     await expect.poll(() => button("New tab")).not.toBeNull();
@@ -544,10 +545,10 @@ test("what is typed before an opened pane is there does nothing, then or later",
   await expect.poll(() => document.activeElement?.getAttribute("data-testid")).toBe("context-panel");
   await userEvent.keyboard("cd 1{Enter}{Escape}{Control>}k{/Control}");
   expect(reached).toEqual(["Escape", "Control", "k"]);
-  await expect.poll(() => isMade).toBe(true);
-  expect(document.querySelector('[role="menu"]')).toBeNull();
+  refusal.open();
   // No terminal was made: the keys are the window's again.
   await expect.poll(() => document.activeElement).toBe(document.body);
+  expect(document.querySelector('[role="menu"]')).toBeNull();
 
   await openFromMenu("Browser");
   const address = () => find<HTMLInputElement>('[data-testid="browser-pane"] input');

@@ -100,6 +100,9 @@ test("the rest of a command doesn't land in the composer when the terminal is co
   print("ready");
   await expect.poll(() => host.textContent).toContain("ready");
   globalThis.__ostrelTerm?.focus();
+  // The clock stands still, so that all this happens within a second.
+  vi.spyOn(performance, "now").mockReturnValue(performance.now());
+  onTestFinished(() => void vi.restoreAllMocks());
   await userEvent.keyboard("git");
   host.hidden = true;
   await expect.poll(() => document.activeElement).toBe(document.body);

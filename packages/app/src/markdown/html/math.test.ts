@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTimeOf } from "../../../test/processorTime";
 import { escapeHtmlMarkup } from "./lexing";
 import { hasMathFormula, normalizeBlockquoteDisplayMath, splitBareDisplayMathBlocks } from "./math";
 import { createMathMarkdownRenderer } from "./mathRenderer";
@@ -87,9 +88,7 @@ test.each(["US$/h | HK$/h", "Price [$] | Cost [$]", "单价$|总价$"])(
 
 test.each(["\\", "\\[", "\\(", "$a", "> \\[\n"])("%j again and again takes no time", (sign) => {
   const text = sign.repeat(5000);
-  const start = performance.now();
-  expect(hasMathFormula(text)).toBe(false);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(processorTimeOf(() => expect(hasMathFormula(text)).toBe(false))).toBeLessThan(5000);
 });
 
 test("formulas without end are shown as written from where a page has no room for them", () => {

@@ -18,9 +18,7 @@ test.each([
   ["~~a ", "x", " a~~"],
 ])("%j again and again is shown as written, and takes no time", (before, middle, after) => {
   const text = before.repeat(TIMES) + middle + after.repeat(TIMES);
-  const start = performance.now();
-  expect(markdownText(text)).toBe(text);
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(processorTimeOf(() => expect(markdownText(text)).toBe(text))).toBeLessThan(3000);
   expect(markdown.parse(`${text}\n\nThen **all** is well`, { async: false })).toContain("<strong>all</strong>");
 });
 
