@@ -4,10 +4,11 @@ import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey } from "../ui/layers";
 import { isApplePlatform, keyCharacter } from "../ui/shortcuts";
 import { endTyping, noteTyping, typedInto } from "../ui/typing";
-import { findLetterTaker, findWriter } from "../ui/writers";
+import { findFocus, findLetterTaker, findWriter, hasWords } from "../ui/writers";
 import {
   areKeysTaken,
   CONVERSATION,
+  findComposer,
   isControl,
   isField,
   isFocusLost,
@@ -63,19 +64,20 @@ let press:
 function keysOf(card: Card): Keys {
   const { frame, options } = card;
   const { kind, isNewest } = options.current;
-  const focus = document.activeElement ?? document.body;
+  const focus = findFocus();
   const isInside = frame.contains(focus);
   const place = isInside && isField(focus) ? focus : frame;
   if (isEarly(card) || areKeysTaken() || !isInView(place)) return "none";
   if (isField(focus) && isInside) return "all but digits";
   // An empty composer that a new question has just covered keeps the focus for letters only.
-  if (focus.closest(".question-covered-composer") && frame.closest(".question-dock")) return "all but Enter";
+  if (document.activeElement?.closest(".question-covered-composer") && frame.closest(".question-dock"))
+    return "all but Enter";
   if (isField(focus)) return "none";
   if (isFocusLost()) return "none";
   if (isInside && (isNewest || kind === "panel")) return isControl(focus) ? "all but Enter" : "all";
   if (!isNewest) return "none";
   // The user was writing and has clicked into the conversation: Enter is meant for the text, not for the card.
-  if (findWriter()) return "none";
+  if (hasWords(findWriter())) return "none";
   return isNowhere(focus) && !findCard(focus) && paneOf(focus) === paneOf(frame) ? "all" : "none";
 }
 
@@ -105,12 +107,14 @@ function isInView(place: HTMLElement): boolean {
   return xs.every((x) => ys.every((y) => place.contains(document.elementFromPoint(x, y))));
 }
 
-/** `data-new` keeps clicks away, `data-keys` shows the signs. */
+/** `data-new` keeps clicks away, `data-keys` shows the signs, and `data-keyless` hides the composer's. */
 function showKeys(): void {
   if (areKeysTaken()) returnedAt = performance.now();
   for (const { frame, changedAt } of cards)
     frame.toggleAttribute("data-new", performance.now() - changedAt < SETTLE_MS);
   for (const card of cards) card.frame.dataset["keys"] = keysOf(card);
+  const isTaken = [...cards].some(({ frame }) => frame.dataset["keys"] === "all");
+  findComposer()?.closest(".composer-shell")?.toggleAttribute("data-keyless", isTaken);
 }
 
 let looking: ReturnType<typeof setInterval> | undefined;
@@ -159,7 +163,8 @@ function onKeyDown(event: KeyboardEvent): void {
     swallow(event);
     endTyping();
     // The next Escape must not stop the agent.
-    if (isField(target) && !card.frame.contains(target)) card.frame.focus({ preventScroll: true });
+    const focus = findFocus();
+    if (isField(focus) && !card.frame.contains(focus)) card.frame.focus({ preventScroll: true });
     card.options.current.keys[name]?.(Number(key));
   } else if (isPress && isEarly(own)) swallow(event);
   else if (isField(target)) return;

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { isFocusFree, isGone, moveFocus, SETTLE_MS } from "../ui/keptFocus";
 import { isTextEntryElement } from "../ui/shortcuts";
 import { noteTyping, typedInto } from "../ui/typing";
-import { findLetterTaker, hasWords, isTextField } from "../ui/writers";
+import { findFocus, findLetterTaker, hasWords, isTextField } from "../ui/writers";
 
 /** Where the focus is while cards come and go, and where words go that are typed into nothing. */
 
@@ -38,7 +38,7 @@ export const isNowhere = (focus: Element): boolean =>
 /** What had the focus is gone, so nobody can tell what a key is meant for. Lasts until the next click or focus. */
 export const isFocusLost = (): boolean => holder === "lost" || (holder instanceof Element && isGone(holder));
 
-const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
+export const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
 export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
 export const isTypedInComposer = (): boolean => typedInto()?.matches(COMPOSER) === true;
 
@@ -62,9 +62,9 @@ export function moveCaretToEnd(field: HTMLTextAreaElement | null): void {
 
 /** Nothing has the focus, or only a button of the same card, and nobody is typing. */
 function isFocusFreeFor(place: HTMLElement): boolean {
-  const { activeElement } = document;
-  const isNear = activeElement?.contains(place) || place.closest(".prompt")?.contains(activeElement);
-  return isNear === true && !isTextField(activeElement) && !typedInto();
+  const focus = findFocus();
+  const isNear = focus.contains(place) || place.closest(".prompt")?.contains(focus);
+  return isNear === true && !isTextField(focus) && !typedInto();
 }
 
 export function offerFocus(place: HTMLElement | null): void {
@@ -99,14 +99,18 @@ export function useTurnEnd(isRunning: boolean): void {
   }, [isRunning]);
 }
 
-/** A character that no card takes. It begins a word in the field of the card that has the focus, else in the composer. */
+/**
+ * A character that no card takes. It begins a word in the field of the card that has the focus, else in the composer, or
+ * in the answer to the question that covers it.
+ */
 export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefined): void {
   if (!/^\S$/u.test(event.key)) return;
   // Digits and "?" are also shortcuts of the window. They only go into a composer that holds text already.
   const isOfWindow = /[\d?]/.test(event.key);
   const isInWords = typedInto() !== undefined;
   const composer = findComposer();
-  const field = card?.querySelector<HTMLElement>(OWN_FIELD) ?? (isOfWindow && !hasWords(composer) ? null : composer);
+  const place = card ?? (!isOfWindow && composer?.closest("[inert]") ? findDockPanel() : undefined);
+  const field = place?.querySelector<HTMLElement>(OWN_FIELD) ?? (isOfWindow && !hasWords(composer) ? null : composer);
   if (!isInWords && beginWord(field, card)) {
     event.stopPropagation();
     return;

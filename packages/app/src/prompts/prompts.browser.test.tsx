@@ -151,6 +151,24 @@ test("after a click the focus is where it was, and the next card takes no key fr
   await expect.poll(keyOwner).toEqual(["per_1"]);
 });
 
+test("after a click on the page a word can be composed at once, and other keys answer the card", async () => {
+  const { sent } = await open([
+    { get: "/permission", reply: [permission("per_1"), permission("per_2")] },
+    { post: REPLY, reply: true },
+  ]);
+  await userEvent.click(composer() ?? document.body);
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 600 }, force: true });
+  await expect.poll(keyOwner).toEqual(["per_2"]);
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  expect(document.activeElement).toBe(composer());
+  await cdp().send("Input.imeSetComposition", { text: "xie", selectionStart: 3, selectionEnd: 3 });
+  await expect.poll(keyOwner).toEqual([]);
+  await cdp().send("Input.insertText", { text: "谢" });
+  await userEvent.keyboard("{Enter}2");
+  expect([composer()?.textContent?.trim(), sent("/permission").length]).toEqual(["谢2", 1]);
+});
+
 test("a press counts though the text above moves the card away under it", async () => {
   const { sent } = await open([
     { get: "/permission", reply: [permission("per_1")] },
@@ -438,7 +456,9 @@ test("a number answers a question that has just come, and Escape puts it aside, 
   send("question.replied", { sessionID: SESSION, requestID: "que_1" });
   await expect.poll(panel).toBeNull();
   await ask("que_2");
-  // The second press must not stop the agent.
+  // The second press must not stop the agent. The clock stands still, so that it comes at once.
+  vi.spyOn(performance, "now").mockReturnValue(performance.now());
+  onTestFinished(() => void vi.restoreAllMocks());
   await userEvent.keyboard("{Escape}{Escape}");
   await expect.poll(panel).toBeNull();
   expect([composer()?.textContent, onKey.mock.calls]).toEqual(["", []]);
@@ -528,6 +548,18 @@ test.each([
   await userEvent.keyboard(`${choice}3000?`);
   await expect.element(page.getByRole("textbox").last()).toHaveValue("3000?");
   expect(all(".choice[aria-pressed='true']")).toHaveLength(choice.length);
+});
+
+test("words typed after a click elsewhere go into the question that covers the composer, digits don't", async () => {
+  const { send, sent } = await open([]);
+  composer()?.focus();
+  send("question.asked", question("que_1"));
+  await expect.poll(() => document.activeElement?.matches(".question-panel")).toBe(true);
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 600 }, force: true });
+  await userEvent.keyboard("2{Enter}");
+  await userEvent.keyboard("all 3");
+  await expect.element(page.getByRole("textbox").last()).toHaveValue("all 3");
+  expect(sent("/question")).toEqual([]);
 });
 
 test("an answer that was begun on a later page goes on at its end", async () => {

@@ -1,8 +1,8 @@
 import { createElement, type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
 import "./tokens.css";
 import "./base.css";
 import Layers from "../../gallery/pages/Layers";
@@ -353,6 +353,20 @@ test("undoing in a text area takes back more than a letter", async () => {
   expect(field?.value).toBe("");
 });
 
+test("who leaves a text area in mid-word writes on behind the letters", async () => {
+  await show(<textarea defaultValue="now" />);
+  const field = host.querySelector("textarea");
+  field?.setSelectionRange(0, 0);
+  for (const caret of [0, 3]) {
+    field?.focus();
+    await cdp().send("Input.imeSetComposition", { text: "kan", selectionStart: caret, selectionEnd: caret });
+    field?.blur();
+    field?.focus();
+    await userEvent.keyboard(", ");
+  }
+  expect(field?.value).toBe("kan, kan, now");
+});
+
 test("a tooltip comes for the pointer, but not when the mouse has closed a dialog", async () => {
   await show(<Rename />);
   await userEvent.hover(get("rename"));
@@ -537,6 +551,10 @@ function Changes({ onUndo }: { onUndo: () => void }) {
 
 test("a button that goes away leaves the focus to the next one, where the key that pressed it does nothing", async () => {
   const undo = vi.fn();
+  // Only the test moves the clock, however slow the machine is.
+  let now = performance.now();
+  vi.spyOn(performance, "now").mockImplementation(() => now);
+  onTestFinished(() => void vi.restoreAllMocks());
   await show(<Changes onUndo={undo} />);
   get("b").focus();
   await press("{Enter>4/}");
@@ -544,7 +562,7 @@ test("a button that goes away leaves the focus to the next one, where the key th
   expect([find("b"), find("c")]).toEqual([null, get("c")]);
   await press("{Enter}");
   expect(find("c")).not.toBeNull();
-  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  now += SETTLE_MS;
   await press("{Enter}");
   // A button that is only disabled keeps the focus.
   await expect.poll(focused).toBe("save");
@@ -676,7 +694,7 @@ test("a click never takes the focus from a begun sentence, nor does a removed bu
   expect([find("c"), document.activeElement]).toEqual([get("c"), document.body]);
 });
 
-test("a press on something draggable gives the field its focus back, a click on a tab doesn't", async () => {
+test("a press on something draggable or a tab gives the field its focus back", async () => {
   await show(
     <>
       <textarea data-testid="words" />
@@ -701,7 +719,7 @@ test("a press on something draggable gives the field its focus back, a click on 
     [() => userEvent.click(get("file")), "words"],
     [() => userEvent.click(get("tab"), { button: "right" }), "words"],
     [() => userEvent.dragAndDrop(get("tab"), get("file")), "words"],
-    [() => userEvent.click(get("tab")), "tab"],
+    [() => userEvent.click(get("tab")), "words"],
   ];
   for (const [act, owner] of presses) {
     await userEvent.click(get("words"));
@@ -713,9 +731,8 @@ test("a press on something draggable gives the field its focus back, a click on 
     await userEvent.click(get("words"));
     await userEvent.click(get(place));
     await press(" ");
-    expect(get("words")).toHaveProperty("value", "");
+    expect([place, (get("words") as HTMLTextAreaElement).value]).toEqual([place, ""]);
   }
-  expect(focused()).toBe("tab");
   // The user has gone on by keys: the focus stays where they have led it.
   await press("{Shift>}{Tab}{Tab}{/Shift}{Enter}");
   expect(focused()).toBe("path");
@@ -823,12 +840,9 @@ test("after a click into a text the caret is back in the field, but keys that sc
   expect(focused()).toBe("text");
 });
 
-test.each([
-  ["field", "field"],
-  ["composer", "text"],
-])(
-  "after a click into a text from the empty %s the focus is on the %s, and no other field gets the words",
-  async (id, owner) => {
+test.each(["field", "composer"])(
+  "after a click into a text the empty %s has its focus back, and no other field gets the words",
+  async (id) => {
     await show(
       <>
         <textarea data-testid="words" defaultValue="Half" />
@@ -844,13 +858,11 @@ test.each([
     await userEvent.click(get("words"));
     await userEvent.click(get(id));
     await userEvent.click(get("text"));
-    expect(focused()).toBe(owner);
+    expect(focused()).toBe(id);
     for (let times = 0; times < 2; times += 1) await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
     await press("on");
-    expect([get("words"), get("field")].map((field) => (field as HTMLInputElement).value)).toEqual([
-      "Half",
-      id === "field" ? "on" : "",
-    ]);
+    expect(get("words")).toHaveProperty("value", "Half");
+    expect(get(id)).toHaveProperty("value", "on");
   },
 );
 
@@ -863,7 +875,7 @@ function Commit() {
 }
 
 test.each([
-  ["Fix typo{Enter}", "answer", "transcript"],
+  ["Fix typo{Enter}", "answer", "composer-input"],
   ["Fix typo{Enter}", "copy", "composer-input"],
   ["Fix typo{Enter}", "file", "composer-input"],
   ["Fix typo{Enter}", "model", "composer-input"],
@@ -1127,10 +1139,13 @@ test("words typed into a menu delete nothing, and a held key answers no question
   const deleted = vi.fn();
   const discarded = vi.fn();
   await show(<Questions onDelete={deleted} onDiscard={discarded} />);
+  // Only the test moves the clock, however slow the machine is.
+  const start = performance.now();
+  const clock = vi.spyOn(performance, "now").mockReturnValue(start);
+  onTestFinished(() => void vi.restoreAllMocks());
   await press("add a word{Enter}{Enter}and another{Enter}");
   expect(deleted).not.toHaveBeenCalled();
-  const start = performance.now();
-  const clock = vi.spyOn(performance, "now").mockReturnValue(start + 1_000);
+  clock.mockReturnValue(start + 1_000);
   await press(" d{Enter}");
   expect(focused()).toBe("menu");
   clock.mockReturnValue(start + 2_000);

@@ -23,6 +23,8 @@ const TEXT_FIELD = ":read-write:not([type='number'],[inputmode='url'])";
 const OWN_LETTERS =
   ":read-write,select,webview,shell-guest,.prompt,.question-dock," +
   ":is(.context-panel,.context-aside,.office-frame)[tabindex],[role='menu'],[role='dialog'],[data-shortcut-overlay='true']";
+/** What a click has chosen there would be lost with the focus. */
+const KEEPS_FOCUS = "[role='treeitem'],[role='grid'] *,iframe";
 /** Areas that the space bar scrolls by a page. */
 const PAGEABLE = "[role='region'],[role='region'] pre,iframe";
 /** Search fields: nobody leaves one in mid-sentence. */
@@ -62,12 +64,8 @@ export function hasWords(field: Element | null | undefined): boolean {
   return isTextField(field) && text?.trim() !== "";
 }
 
-/**
- * Gets the caret back after a click. Not an empty composer: cards that ask take keys then, and the space bar scrolls the
- * conversation. Nor a terminal: the next words would run as a command.
- */
-const keepsCaret = (field: Element | undefined): boolean =>
-  hasWords(field) || field?.closest(".composer,.xterm") === null;
+/** Gets the caret back after a click. Not a terminal: the next words would run as a command. */
+const keepsCaret = (field: Element | undefined): boolean => hasWords(field) || field?.closest(".xterm") === null;
 
 /** What takes letters itself, if the focus is in it. */
 export const findLetterTaker = () => document.activeElement?.closest(OWN_LETTERS);
@@ -95,11 +93,20 @@ export function leadFocus(to: HTMLElement | null | undefined): void {
 /** A file that comes into view now was opened by the user. */
 export const hasOpenedFile = (): boolean => wasAtFiles;
 
+const isEmptyComposer = (field: Element | undefined): boolean => field?.matches(COMPOSER) === true && !hasWords(field);
+
+/**
+ * What has the focus for cards. After a click elsewhere an empty composer has it only because an input method needs it
+ * before the first letter.
+ */
+export function findFocus(): Element {
+  const focus = document.activeElement ?? document.body;
+  return clicked && focus === writer && isEmptyComposer(writer) ? clicked.element : focus;
+}
+
 /** Lends the keys that scroll to a text that the user has opened. False if no field has the focus or will get it back. */
 export function lendScrollKeys(text: HTMLElement): boolean {
-  const left = findLeftField();
-  // Also an empty composer: an input method needs the focus before the first letter.
-  const field = findWriter() ?? (left?.matches(COMPOSER) ? left : undefined);
+  const field = findWriter();
   field?.focus({ preventScroll: true });
   opened = text;
   return field !== undefined;
@@ -167,10 +174,11 @@ function onRelease(event: MouseEvent): void {
   if (button === 1 && !takesPaste) event.preventDefault();
   const selection = getSelection();
   const field = findWriter();
-  if (!(focus instanceof HTMLElement) || (type === "mouseup" && focus.matches(`${ARROW_ITEMS},${PAGEABLE}`))) return;
+  if (!(focus instanceof HTMLElement) || (type === "mouseup" && focus.matches(KEEPS_FOCUS))) return;
   // The menu offers to copy what is selected.
   if (type === "contextmenu" && !selection?.isCollapsed) return;
-  if (focus.matches(`${ARROW_ITEMS},${DRAGGABLE}`)) findLeftField()?.focus({ preventScroll: true });
+  if (type !== "mouseup" && focus.matches(`${ARROW_ITEMS},${DRAGGABLE}`))
+    findLeftField()?.focus({ preventScroll: true });
   // After a right click into a text "Select all" is meant for that text.
   else if (button !== 2 && selection?.isCollapsed && field && field !== focus) {
     clicked = { element: focus, node: selection.anchorNode, offset: selection.anchorOffset };
@@ -187,9 +195,16 @@ export const isText = (event: KeyboardEvent): boolean =>
   (/^v$/i.test(keyCharacter(event)) || !isCommand(event));
 
 /** Keys that scroll, mark or close, and the window's shortcuts. */
-const isForClicked = (event: KeyboardEvent): boolean =>
-  /^(Arrow(Up|Down)|Page(Up|Down)|Home|End|Escape)$/.test(event.key) ||
-  (/^[^\scvxyz]$/i.test(keyCharacter(event)) && !event.altKey && isCommand(event));
+function isForClicked(event: KeyboardEvent, field: Element | undefined): boolean {
+  const { key } = event;
+  // Nobody begins with a blank: it ticks or scrolls what was clicked.
+  if (key === " ") return !hasWords(field) || clicked?.element.matches(PAGEABLE) === true;
+  if (isEmptyComposer(field) && /^(\?|Tab)$/.test(key)) return true;
+  if (clicked?.element.matches(ARROW_ITEMS) && (hasWords(field) ? key.startsWith("Arrow") : !isText(event)))
+    return true;
+  const isShortcut = /^[^\scvxyz]$/i.test(keyCharacter(event)) && !event.altKey && isCommand(event);
+  return isShortcut || /^(Arrow(Up|Down)|Page(Up|Down)|Home|End|Escape)$/.test(key);
+}
 
 /** What was clicked gets the key, and has the focus until the key is up. */
 function handOver(event: KeyboardEvent, element: HTMLElement): void {
@@ -229,19 +244,22 @@ function onKey(event: KeyboardEvent): void {
   if (/^(Shift|Control|Alt|Meta)$/.test(key)) return;
   isMouse = false;
   wasAtFiles = Boolean(focus?.closest(FILES));
-  // Nobody begins with a blank: it ticks or scrolls what was clicked.
-  const isOwnBlank = key === " " && !hasWords(findWriter());
-  if ((key !== " " || isOwnBlank) && focus === (findWriter() ?? document.body) && scrollOpened(event)) {
+  const field = findWriter();
+  const isOther = isForClicked(event, field);
+  if ((key !== " " || isOther) && focus === (field ?? document.body) && scrollOpened(event)) {
     event.preventDefault();
     event.stopImmediatePropagation();
     return;
   }
   if (key !== " " && (focus !== opened || isText(event))) opened = undefined;
-  if (!isOwnBlank && !isForClicked(event)) clicked = undefined;
-  else if (clicked && focus === writer) handOver(event, clicked.element);
-  // What is typed into a search field stays there, and the space bar scrolls what was clicked.
-  if (isText(event) && !isOwnBlank && !focus?.matches(key === " " ? `${IN_SEARCH},${PAGEABLE}` : IN_SEARCH)) {
-    const field = findWriter();
+  if (isOther) {
+    if (clicked && focus === writer) handOver(event, clicked.element);
+  } else if (!isEmptyComposer(field)) clicked = undefined;
+  // What is typed into a search field stays there, and the space bar scrolls what was clicked. An empty composer gets
+  // only what no card takes.
+  const isInPlace =
+    isOther || isEmptyComposer(field) || focus?.matches(key === " " ? `${IN_SEARCH},${PAGEABLE}` : IN_SEARCH);
+  if (isText(event) && !isInPlace) {
     if (field && field !== focus) {
       field.focus({ preventScroll: true });
       // No other listener may act on it: a tree opens its rows with the space bar, the window has shortcuts on digits.
@@ -264,6 +282,19 @@ function onSelectStart(event: Event): void {
 
 function onInput(): void {
   entered = undefined;
+  clicked = undefined;
+}
+
+/** Where the word that an input method is composing begins in a text area or a line. */
+let begunAt: number | null = null;
+
+/** A click ends the word, and some input methods have the caret before its letters. The composer sees to its own. */
+function onCompose({ type, target, data }: CompositionEvent): void {
+  if (!(target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)) return;
+  if (type === "compositionstart") begunAt = target.selectionStart;
+  else if (begunAt !== null && target.selectionEnd === begunAt) {
+    target.setSelectionRange(begunAt + data.length, begunAt + data.length);
+  }
 }
 
 /** React writes each letter into a text area's default value, too, and so makes it an undo step of its own. */
@@ -279,6 +310,7 @@ export function watchWriters(signal: AbortSignal): void {
   window.addEventListener("selectstart", onSelectStart, options);
   window.addEventListener("input", onInput, options);
   window.addEventListener("focusin", onFocus, options);
+  for (const type of ["compositionstart", "compositionend"] as const) window.addEventListener(type, onCompose, options);
   window.addEventListener("keydown", onKey, options);
   window.addEventListener("keyup", onKeyUp, options);
 }

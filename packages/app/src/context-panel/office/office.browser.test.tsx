@@ -552,6 +552,24 @@ test("what is typed or pasted after a look into a document goes on in the begun 
   expect(field.value).toBe("Halfonebb");
 });
 
+test("after a click on a cell a begun sentence goes on, and Shift and a click mark the cells in between", async () => {
+  onTestFinished(keepFocus());
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  onTestFinished(() => field.remove());
+  show("tides.xlsx", workbook('<sheetData><row r="1"><c r="A1"><v>6</v></c><c r="B1"><v>12</v></c></row></sheetData>'));
+  await expect.poll(() => find("td")).not.toBeNull();
+  const [first, last] = [...place.querySelectorAll("td")].map((cell) => page.elementLocator(cell));
+  await userEvent.click(field);
+  await userEvent.keyboard("Half");
+  await first?.click();
+  await last?.click({ modifiers: ["Shift"] });
+  expect(getSelection()?.toString()).toMatch(/6\s+12/);
+  await first?.click();
+  await userEvent.keyboard(" a day");
+  expect(field.value).toBe("Half a day");
+});
+
 test("clauses have the numbers that Word gives them, also where a page ends within one", async () => {
   const list = (id: number, more = "") => `<w:num w:numId="${id}"><w:abstractNumId w:val="0"/>${more}</w:num>`;
   const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="5"/></w:lvlOverride>';
