@@ -517,11 +517,17 @@ test("a press anywhere in a cell selects it, and it is what one copies unless it
   }
 });
 
-test("what is typed or pasted after a look into a document goes on in the begun words", async () => {
+/** The field in which the user writes beside what is shown. */
+function beginSentence(): HTMLTextAreaElement {
   onTestFinished(keepFocus());
   const field = document.createElement("textarea");
   document.body.append(field);
   onTestFinished(() => field.remove());
+  return field;
+}
+
+test("what is typed or pasted after a look into a document goes on in the begun words", async () => {
+  const field = beginSentence();
   show("letter.docx", wordDocument("<w:p><w:r><w:t>ebb</w:t></w:r></w:p>"));
   await expect.poll(() => paper()?.body.textContent).toContain("ebb");
   const letter = page.elementLocator(find("iframe") ?? place);
@@ -553,10 +559,7 @@ test("what is typed or pasted after a look into a document goes on in the begun 
 });
 
 test("after a click on a cell a begun sentence goes on, and Shift and a click mark the cells in between", async () => {
-  onTestFinished(keepFocus());
-  const field = document.createElement("textarea");
-  document.body.append(field);
-  onTestFinished(() => field.remove());
+  const field = beginSentence();
   show("tides.xlsx", workbook('<sheetData><row r="1"><c r="A1"><v>6</v></c><c r="B1"><v>12</v></c></row></sheetData>'));
   await expect.poll(() => find("td")).not.toBeNull();
   const [first, last] = [...place.querySelectorAll("td")].map((cell) => page.elementLocator(cell));
