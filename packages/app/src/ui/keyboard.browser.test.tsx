@@ -882,7 +882,8 @@ test.each([
   ["Fix typo{Enter}", "answer to a question", "answer to a question"],
   ["Fix typo{Enter}", "diff", "message"],
   ["{End}", "answer", "message"],
-])("after %j in the empty field for a commit, a click on the %s leads to the %s", async (keys, id, owner) => {
+  ["{End}", "answer", "composer-input", "xterm"],
+])("after %j in an empty field a click on the %s leads to the %s %s", async (keys, id, owner, place = "") => {
   await show(
     <>
       <section data-testid="thread-view">
@@ -908,7 +909,9 @@ test.each([
       <p tabIndex={-1} data-testid="diff">
         One line
       </p>
-      <Commit />
+      <div className={place}>
+        <Commit />
+      </div>
     </>,
   );
   await userEvent.click(get("message"));

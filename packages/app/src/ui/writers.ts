@@ -140,12 +140,12 @@ function onPress(event: MouseEvent): void {
   wasAtFiles = Boolean(pressed?.closest(FILES));
   if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
   else if (!keepsCaret(writer)) writer = undefined;
-  // After a commit or a side question a click into the conversation leads on to the next prompt.
+  // After a commit, a side question or a command a click into the conversation leads on to the next prompt.
   const left = findLeftField();
-  const isDone = keepsCaret(left) && !hasWords(left) && left !== entered && !left?.closest(CONVERSATION);
-  if (isDone && pressed?.closest(CONVERSATION)) {
+  const isDone = !keepsCaret(left) || (!hasWords(left) && left !== entered && !left?.closest(CONVERSATION));
+  if (left && isDone && pressed?.closest(CONVERSATION)) {
     // A question may cover the composer, which can't take the focus then.
-    left?.blur();
+    left.blur();
     writer = document.querySelector<HTMLElement>(COMPOSER) ?? undefined;
     writer?.focus({ preventScroll: true });
   }
@@ -209,7 +209,9 @@ function isForClicked(event: KeyboardEvent, field: Element | undefined): boolean
 /** What was clicked gets the key, and has the focus until the key is up. */
 function handOver(event: KeyboardEvent, element: HTMLElement): void {
   writer?.blur();
-  element.focus({ preventScroll: true });
+  // No frame flashes around the text at each key that scrolls it.
+  const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: false };
+  element.focus(options);
   // The page itself, if the element has gone meanwhile.
   const target = document.activeElement ?? document.body;
   const isUnused = target.dispatchEvent(new KeyboardEvent(event.type, event));
