@@ -219,6 +219,8 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("commit").click();
     await expect.poll(() => git(tidewatch, "log", "--format=%s").trim()).toBe("Raise the gain\nStart");
     await expect.poll(() => git(tidewatch, "status", "--porcelain")).toBe("");
+    // The next words are for the agent.
+    await page.locator("[data-testid=composer-input]:focus").waitFor();
   });
 
   test("stop ends a turn at once, and queued messages wait for the user", async () => {
