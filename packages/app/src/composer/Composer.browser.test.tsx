@@ -418,7 +418,7 @@ test("a key that is held down does its work once", async () => {
   expect(engine.requests.some(({ path }) => path.endsWith("/abort"))).toBe(false);
 });
 
-test("who presses Escape twice to give up an input method's letters doesn't stop the agent", async () => {
+test("who presses Escape twice, for an input method's letters or a menu, doesn't stop the agent", async () => {
   const listening = new AbortController();
   onTestFinished(() => listening.abort());
   watchTyping(listening.signal);
@@ -432,9 +432,15 @@ test("who presses Escape twice to give up an input method's letters doesn't stop
   await session.send("Input.dispatchKeyEvent", key);
   await session.send("Input.imeSetComposition", { text: "", selectionStart: 0, selectionEnd: 0 });
   await userEvent.keyboard("{Escape}");
+  clock.mockReturnValue(11_000);
+  find("composer-run-mode-trigger")?.click();
+  await expect.poll(() => document.querySelector("[role='menu']")).not.toBeNull();
+  await userEvent.keyboard("{Escape}");
+  field()?.focus();
+  await userEvent.keyboard("{Escape}");
   expect(isStopped()).toBe(false);
   // Once more a moment later it is meant for the agent.
-  clock.mockReturnValue(11_000);
+  clock.mockReturnValue(12_000);
   await userEvent.keyboard("{Escape}");
   await expect.poll(isStopped).toBe(true);
 });

@@ -4,11 +4,10 @@ import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey } from "../ui/layers";
 import { isApplePlatform, keyCharacter } from "../ui/shortcuts";
 import { endTyping, noteTyping, typedInto } from "../ui/typing";
-import { findFocus, findLetterTaker, findWriter, hasWords } from "../ui/writers";
+import { findLetterTaker, findWriter, hasWords } from "../ui/writers";
 import {
   areKeysTaken,
   CONVERSATION,
-  findComposer,
   isControl,
   isField,
   isFocusLost,
@@ -20,8 +19,8 @@ import {
 } from "./focus";
 
 /**
- * Decides which card gets a key while cards wait for an answer. An answer may let a command run, so none may be given by
- * accident: a card takes a key exactly while it shows the sign for it. `keysOf` decides both.
+ * Decides which card gets a key while cards wait for an answer. An answer may let a command run, so none may be given
+ * by accident: a card takes a key exactly while it shows the sign for it. `keysOf` decides both.
  */
 
 export type CardKey = "enter" | "shift+enter" | "escape" | "digit";
@@ -64,16 +63,14 @@ let press:
 function keysOf(card: Card): Keys {
   const { frame, options } = card;
   const { kind, isNewest } = options.current;
-  const focus = findFocus();
+  const focus = document.activeElement ?? document.body;
   const isInside = frame.contains(focus);
   const place = isInside && isField(focus) ? focus : frame;
   if (isEarly(card) || areKeysTaken() || !isInView(place)) return "none";
   if (isField(focus) && isInside) return "all but digits";
   // An empty composer that a new question has just covered keeps the focus for letters only.
-  if (document.activeElement?.closest(".question-covered-composer") && frame.closest(".question-dock"))
-    return "all but Enter";
-  if (isField(focus)) return "none";
-  if (isFocusLost()) return "none";
+  if (focus.closest(".question-covered-composer") && frame.closest(".question-dock")) return "all but Enter";
+  if (isField(focus) || isFocusLost()) return "none";
   if (isInside && (isNewest || kind === "panel")) return isControl(focus) ? "all but Enter" : "all";
   if (!isNewest) return "none";
   // The user was writing and has clicked into the conversation: Enter is meant for the text, not for the card.
@@ -95,7 +92,7 @@ const findCard = (place: EventTarget | null) =>
 /** Of a card that is higher than its conversation, this much of the conversation must be filled by it. */
 const TALL_CARD_SHARE = 0.7;
 
-/** As much of the card as fits into its conversation is on show, with the signs at its end, and nothing lies over it. */
+/** As much of the card as fits into its conversation is on show, with the signs at its end, and nothing covers it. */
 function isInView(place: HTMLElement): boolean {
   const { top, right, bottom, left, height } = place.getBoundingClientRect();
   const view = place.closest(CONVERSATION)?.getBoundingClientRect();
@@ -107,14 +104,12 @@ function isInView(place: HTMLElement): boolean {
   return xs.every((x) => ys.every((y) => place.contains(document.elementFromPoint(x, y))));
 }
 
-/** `data-new` keeps clicks away, `data-keys` shows the signs, and `data-keyless` hides the composer's. */
+/** `data-new` keeps clicks away, `data-keys` shows the signs. */
 function showKeys(): void {
   if (areKeysTaken()) returnedAt = performance.now();
   for (const { frame, changedAt } of cards)
     frame.toggleAttribute("data-new", performance.now() - changedAt < SETTLE_MS);
   for (const card of cards) card.frame.dataset["keys"] = keysOf(card);
-  const isTaken = [...cards].some(({ frame }) => frame.dataset["keys"] === "all");
-  findComposer()?.closest(".composer-shell")?.toggleAttribute("data-keyless", isTaken);
 }
 
 let looking: ReturnType<typeof setInterval> | undefined;
@@ -151,7 +146,7 @@ function onKeyDown(event: KeyboardEvent): void {
   }
   if (event.defaultPrevented || isComposingKey(event)) return;
   if (event.ctrlKey || event.metaKey) {
-    if (keyCharacter(event).toLowerCase() === "v" && !isField(target)) takePaste();
+    if (keyCharacter(event).toLowerCase() === "v" && !isField(target)) takePaste(own?.frame);
     return;
   }
   // On a Mac the Alt key writes characters, such as "@".
@@ -163,8 +158,7 @@ function onKeyDown(event: KeyboardEvent): void {
     swallow(event);
     endTyping();
     // The next Escape must not stop the agent.
-    const focus = findFocus();
-    if (isField(focus) && !card.frame.contains(focus)) card.frame.focus({ preventScroll: true });
+    if (isField(target) && !card.frame.contains(target)) card.frame.focus({ preventScroll: true });
     card.options.current.keys[name]?.(Number(key));
   } else if (isPress && isEarly(own)) swallow(event);
   else if (isField(target)) return;

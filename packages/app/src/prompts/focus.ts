@@ -2,11 +2,10 @@ import { useEffect } from "react";
 import { isFocusFree, isGone, moveFocus, SETTLE_MS } from "../ui/keptFocus";
 import { isTextEntryElement } from "../ui/shortcuts";
 import { noteTyping, typedInto } from "../ui/typing";
-import { findFocus, findLetterTaker, hasWords, isTextField } from "../ui/writers";
+import { COMPOSER, findLetterTaker, findWriter, hasWords, isTextField } from "../ui/writers";
 
 /** Where the focus is while cards come and go, and where words go that are typed into nothing. */
 
-const COMPOSER = "[data-testid='composer-input']";
 export const CONVERSATION = "[data-testid='transcript']";
 /** What Enter presses. A choice with `data-mark` is one of several: Space chooses it, and Enter sends them all. */
 const CONTROL =
@@ -23,8 +22,8 @@ const MODAL = "[aria-modal='true']";
 const BEGUN_SETTLE_MS = 1_000;
 
 /**
- * What had the focus last; `document.body` after a click on nothing. "next card": a permission was answered, and the next
- * card may take keys. "lost": see `isFocusLost`.
+ * What had the focus last; `document.body` after a click on nothing. "next card": a permission was answered, and the
+ * next card may take keys. "lost": see `isFocusLost`.
  */
 let holder: Element | "next card" | "lost" | undefined;
 
@@ -38,7 +37,7 @@ export const isNowhere = (focus: Element): boolean =>
 /** What had the focus is gone, so nobody can tell what a key is meant for. Lasts until the next click or focus. */
 export const isFocusLost = (): boolean => holder === "lost" || (holder instanceof Element && isGone(holder));
 
-export const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
+const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
 export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
 export const isTypedInComposer = (): boolean => typedInto()?.matches(COMPOSER) === true;
 
@@ -62,7 +61,7 @@ export function moveCaretToEnd(field: HTMLTextAreaElement | null): void {
 
 /** Nothing has the focus, or only a button of the same card, and nobody is typing. */
 function isFocusFreeFor(place: HTMLElement): boolean {
-  const focus = findFocus();
+  const focus = document.activeElement ?? document.body;
   const isNear = focus.contains(place) || place.closest(".prompt")?.contains(focus);
   return isNear === true && !isTextField(focus) && !typedInto();
 }
@@ -99,18 +98,21 @@ export function useTurnEnd(isRunning: boolean): void {
   }, [isRunning]);
 }
 
-/**
- * A character that no card takes. It begins a word in the field of the card that has the focus, else in the composer, or
- * in the answer to the question that covers it.
- */
+/** For a word typed into no field: that of the card with the focus, else the composer, or the answer that covers it. */
+function findWordField(card: HTMLElement | undefined, composer = findComposer()): HTMLElement | null {
+  const place = card ?? (composer?.closest("[inert]") ? findDockPanel() : undefined);
+  return place?.querySelector<HTMLElement>(OWN_FIELD) ?? composer;
+}
+
+/** Begins a word with a character that no card takes. */
 export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefined): void {
   if (!/^\S$/u.test(event.key)) return;
-  // Digits and "?" are also shortcuts of the window. They only go into a composer that holds text already.
-  const isOfWindow = /[\d?]/.test(event.key);
-  const isInWords = typedInto() !== undefined;
   const composer = findComposer();
-  const place = card ?? (!isOfWindow && composer?.closest("[inert]") ? findDockPanel() : undefined);
-  const field = place?.querySelector<HTMLElement>(OWN_FIELD) ?? (isOfWindow && !hasWords(composer) ? null : composer);
+  // Digits and "?" are also shortcuts of the window. They go into a composer that holds text, digits also into an empty
+  // one that a click has just left.
+  const isOfWindow = event.key === "?" || (/\d/.test(event.key) && findWriter() !== composer);
+  const isInWords = typedInto() !== undefined;
+  const field = findWordField(card, isOfWindow && !hasWords(composer) ? null : composer);
   if (!isInWords && beginWord(field, card)) {
     event.stopPropagation();
     return;
@@ -120,8 +122,8 @@ export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefine
   holder = "lost";
 }
 
-/** What is pasted while nothing takes letters belongs into the composer, too: a screenshot, mostly. */
-export const takePaste = (): boolean => beginWord(findComposer(), undefined);
+/** What is pasted while nothing takes letters goes where a word would: a screenshot, mostly. */
+export const takePaste = (card: HTMLElement | undefined): boolean => beginWord(findWordField(card), card);
 
 /** Focuses the field while the key goes down, so that the browser writes the letter there. */
 function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {

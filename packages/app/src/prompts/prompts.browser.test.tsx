@@ -151,7 +151,7 @@ test("after a click the focus is where it was, and the next card takes no key fr
   await expect.poll(keyOwner).toEqual(["per_1"]);
 });
 
-test("after a click on the page a word can be composed at once, and other keys answer the card", async () => {
+test("after a click beside an empty composer keys are for the card, a letter or digit begins a prompt", async () => {
   const { sent } = await open([
     { get: "/permission", reply: [permission("per_1"), permission("per_2")] },
     { post: REPLY, reply: true },
@@ -161,12 +161,8 @@ test("after a click on the page a word can be composed at once, and other keys a
   await expect.poll(keyOwner).toEqual(["per_2"]);
   await userEvent.keyboard("{Enter}");
   await expect.poll(keyOwner).toEqual(["per_1"]);
-  expect(document.activeElement).toBe(composer());
-  await cdp().send("Input.imeSetComposition", { text: "xie", selectionStart: 3, selectionEnd: 3 });
-  await expect.poll(keyOwner).toEqual([]);
-  await cdp().send("Input.insertText", { text: "谢" });
-  await userEvent.keyboard("{Enter}2");
-  expect([composer()?.textContent?.trim(), sent("/permission").length]).toEqual(["谢2", 1]);
+  await userEvent.keyboard("2 go{Enter}2");
+  expect([composer()?.textContent?.trim(), sent("/permission").length]).toEqual(["2 go2", 1]);
 });
 
 test("a press counts though the text above moves the card away under it", async () => {
@@ -509,6 +505,12 @@ test("a letter begins a word: in the card's own field, else in the composer; the
   expect(composer()?.textContent).toBe("why 2?");
 });
 
+/** Only the key: what the clipboard holds, other tests may have put there. */
+function pressPaste(): void {
+  const paste = new KeyboardEvent("keydown", { key: "v", code: "KeyV", ctrlKey: true, bubbles: true });
+  (document.activeElement ?? document.body).dispatchEvent(paste);
+}
+
 const ignore = () => {};
 const bell = { notifications: [], unreadCount: 0, enabled: true, onSelect: ignore, onMarkAllRead: ignore };
 test.each([
@@ -528,9 +530,7 @@ test.each([
     });
     if (View) root.render(<View />);
     await page.getByText(name, { exact: true }).last().click();
-    // Only the key: what the clipboard holds, other tests may have put there.
-    const paste = new KeyboardEvent("keydown", { key: "v", code: "KeyV", ctrlKey: true, bubbles: true });
-    (document.activeElement ?? document.body).dispatchEvent(paste);
+    pressPaste();
     expect(document.activeElement === composer()).toBe(text !== "");
     await userEvent.keyboard("why not");
     expect(composer()?.textContent).toBe(text);
@@ -550,13 +550,15 @@ test.each([
   expect(all(".choice[aria-pressed='true']")).toHaveLength(choice.length);
 });
 
-test("words typed after a click elsewhere go into the question that covers the composer, digits don't", async () => {
+test("words typed or pasted elsewhere go into the question that covers the composer, digits don't", async () => {
   const { send, sent } = await open([]);
   composer()?.focus();
   send("question.asked", question("que_1"));
   await expect.poll(() => document.activeElement?.matches(".question-panel")).toBe(true);
   await userEvent.click(document.documentElement, { position: { x: 2, y: 600 }, force: true });
   await userEvent.keyboard("2{Enter}");
+  pressPaste();
+  expect(document.activeElement).toBe(page.getByRole("textbox").last().element());
   await userEvent.keyboard("all 3");
   await expect.element(page.getByRole("textbox").last()).toHaveValue("all 3");
   expect(sent("/question")).toEqual([]);

@@ -1,18 +1,17 @@
 import { isTabStop, listControls } from "./layers";
+import { watchPlainFields } from "./plainFields";
 import { isTextEntryElement } from "./shortcuts";
 import { isBegun, typedInto, watchTyping } from "./typing";
-import { hasOpenedFile, isByMouse, LINK, lendScrollKeys, watchWriters } from "./writers";
+import { COMPOSER, hasOpenedFile, isByMouse, LINK, watchWriters } from "./writers";
 
 /**
- * A button that goes away takes the focus along, and what is typed next is lost. So after a key the nearest control that is
- * left gets it, in the same part of the window; inside the composer the field does. Where the whole part has gone, the view
- * that takes its place gets it, unless that places the focus itself. After a click, and when a field goes away in
- * mid-sentence, no other button gets it, which the next key would press: the part itself does.
+ * A button that goes away takes the focus along, and what is typed next is lost. So after a key the nearest control
+ * that is left gets it, in the same part of the window; inside the composer the field does. Where the whole part has
+ * gone, the view that takes its place gets it, unless that places the focus itself. After a click, and when a field
+ * goes away in mid-sentence, no other button gets it, which the next key would press: the part itself does.
  */
 
 const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
-/** In the composer, its field gets the focus, never a button. */
-const FIELD = "[data-testid='composer-input']";
 /** Cards that ask the user: the focus is moved neither into one nor out of one, only back to the card itself. */
 const CARD = ".prompt,.question-dock";
 /** What is read, not pressed: when it goes, nothing beside it is meant next. */
@@ -42,7 +41,7 @@ export function moveFocus(to: HTMLElement, settleMs = SETTLE_MS): void {
  */
 export function leadIntoText(text: HTMLElement | null): void {
   const focus = document.activeElement ?? document.body;
-  if (!text || !hasOpenedFile() || lendScrollKeys(text)) return;
+  if (!text || !hasOpenedFile()) return;
   if (isFocusFree() || isGone(focus) || (isByMouse() && focus.matches(OPENER))) moveFocus(text, 0);
 }
 
@@ -83,8 +82,8 @@ function onFocusIn({ target }: FocusEvent): void {
 }
 
 /**
- * Rows that were scrolled out of view are removed. The user has left them: nothing gets their focus. Their place doesn't
- * tell by then, since those above them may have gone already.
+ * Rows that were scrolled out of view are removed. The user has left them: nothing gets their focus. Their place
+ * doesn't tell by then, since those above them may have gone already.
  */
 function isScrolledAway(element: HTMLElement): boolean {
   noteSight(sights?.takeRecords());
@@ -149,7 +148,7 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
       const next =
         leadsToNext && !left.matches(TEXT)
           ? remaining.map((place) => findNext(gone, place)).find(Boolean)
-          : part.closest(".composer")?.querySelector<HTMLElement>(FIELD);
+          : part.closest(".composer")?.querySelector<HTMLElement>(COMPOSER);
       if (next) moveFocus(next);
       else remaining.some(takesFocus);
     } else if (left.matches(HELD)) {
@@ -174,7 +173,7 @@ function takeOver(gone: GoneControl, since = performance.now()): void {
  * Finds the same control if it was drawn anew, else the next one that is left, the one before, or the nearest new one.
  */
 function findNext({ control: gone, controls, place }: GoneControl, part: HTMLElement): HTMLElement | undefined {
-  if (part.matches(".composer")) return part.querySelector<HTMLElement>(FIELD) ?? undefined;
+  if (part.matches(".composer")) return part.querySelector<HTMLElement>(COMPOSER) ?? undefined;
   const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARD) && isTabStop(control);
   const isSame = ({ dataset }: HTMLElement) =>
     dataset["testid"] !== undefined && dataset["testid"] === gone.dataset["testid"];
@@ -198,12 +197,16 @@ function accept(): void {
   moved = undefined;
 }
 
-/** Watches over the focus of the whole window. A key is heard first by `writers.ts`, then here, then by `prompts/cardKeys.ts`. */
+/**
+ * Watches over the focus of the whole window. A key is heard first by `typing.ts`, then by `writers.ts`, here, and by
+ * `prompts/cardKeys.ts`.
+ */
 export function keepFocus(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   watchTyping(listening.signal);
   watchWriters(listening.signal);
+  watchPlainFields(listening.signal);
   sights = new IntersectionObserver(noteSight);
   window.addEventListener("keydown", onKeyDown, options);
   window.addEventListener("focusin", onFocusIn, options);

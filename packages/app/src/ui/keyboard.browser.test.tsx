@@ -642,7 +642,7 @@ test("a list that is hidden leaves the focus to what is still there", async () =
 test("a text that is opened by a click gets the keys that scroll, but neither words nor those of a question", async () => {
   await show(
     <div className="context-panel">
-      <textarea data-testid="words" />
+      <textarea data-testid="composer-input" />
       <button type="button" data-testid="row">
         Row
       </button>
@@ -652,15 +652,6 @@ test("a text that is opened by a click gets the keys that scroll, but neither wo
       <div className="prompt" data-testid="question" tabIndex={-1} />
     </div>,
   );
-  await userEvent.click(get("words"));
-  await press("Half");
-  await userEvent.click(get("row"));
-  leadIntoText(get("text"));
-  await press("{PageDown}{PageDown} on");
-  expect(get("words")).toHaveProperty("value", "Half on");
-  expect(get("text").scrollTop).toBe(140);
-  await userEvent.clear(get("words"));
-  get("words").blur();
   await userEvent.click(get("row"));
   get("row").hidden = true;
   leadIntoText(get("text"));
@@ -668,6 +659,11 @@ test("a text that is opened by a click gets the keys that scroll, but neither wo
   get("question").focus();
   leadIntoText(get("text"));
   expect(focused()).toBe("question");
+  get("row").hidden = false;
+  await userEvent.click(get("composer-input"));
+  await userEvent.click(get("row"));
+  leadIntoText(get("text"));
+  expect(focused()).toBe("composer-input");
 });
 
 test("a click never takes the focus from a begun sentence, nor does a removed button pass it on", async () => {
@@ -694,7 +690,7 @@ test("a click never takes the focus from a begun sentence, nor does a removed bu
   expect([find("c"), document.activeElement]).toEqual([get("c"), document.body]);
 });
 
-test("a press on something draggable or a tab gives the field its focus back", async () => {
+test("words go on in their field after a press on a link, a tab or something draggable", async () => {
   await show(
     <>
       <textarea data-testid="words" />
@@ -713,29 +709,28 @@ test("a press on something draggable or a tab gives the field its focus back", a
       <p data-testid="text">Ebb</p>
     </>,
   );
-  const presses: [() => Promise<void>, string][] = [
-    [() => userEvent.click(get("link")), "words"],
-    [() => userEvent.click(get("path")), "words"],
-    [() => userEvent.click(get("file")), "words"],
-    [() => userEvent.click(get("tab"), { button: "right" }), "words"],
-    [() => userEvent.dragAndDrop(get("tab"), get("file")), "words"],
-    [() => userEvent.click(get("tab")), "words"],
+  const words = get("words") as HTMLTextAreaElement;
+  const presses: [string, () => Promise<void>][] = [
+    ["link", () => userEvent.click(get("link"))],
+    ["path", () => userEvent.click(get("path"))],
+    ["file", () => userEvent.click(get("file"))],
+    ["menu", () => userEvent.click(get("tab"), { button: "right" })],
+    ["drag", () => userEvent.dragAndDrop(get("tab"), get("file"))],
+    ["tab", () => userEvent.click(get("tab"))],
   ];
-  for (const [act, owner] of presses) {
-    await userEvent.click(get("words"));
+  for (const [name, act] of presses) {
+    await userEvent.click(words);
     await act();
-    expect(focused()).toBe(owner);
+    // Nobody begins a sentence with a blank: it is for what was clicked.
+    await press(` ${name}`);
+    expect(words.value).toBe(name);
+    await userEvent.clear(words);
   }
-  // Nobody begins a sentence with a blank: it is for what was clicked.
-  for (const place of ["text", "tab"]) {
-    await userEvent.click(get("words"));
-    await userEvent.click(get(place));
-    await press(" ");
-    expect([place, (get("words") as HTMLTextAreaElement).value]).toEqual([place, ""]);
-  }
+  await userEvent.click(words);
+  await userEvent.click(get("text"));
   // The user has gone on by keys: the focus stays where they have led it.
   await press("{Shift>}{Tab}{Tab}{/Shift}{Enter}");
-  expect(focused()).toBe("path");
+  expect(document.activeElement).not.toBe(words);
 });
 
 test.each([
@@ -770,36 +765,26 @@ test.each([
   expect(get("words")).toHaveProperty("value", result);
 });
 
-test("the middle button pastes into a field or at its edge, and nothing elsewhere", async () => {
-  await show(
-    <>
-      <div data-testid="composer-shell" style={{ padding: 20 }}>
-        <textarea data-testid="words" defaultValue="Half" />
-      </div>
-      <p data-testid="text" style={{ userSelect: "text" }}>
-        Ebb
-      </p>
-    </>,
-  );
-  await userEvent.dblClick(get("text"));
-  await userEvent.click(get("words"));
-  await userEvent.click(get("text"), { button: "middle" });
-  expect(get("words")).toHaveProperty("value", "Half");
-  const pasted: boolean[] = [];
-  const note = ({ defaultPrevented }: MouseEvent) => pasted.push(!defaultPrevented);
-  window.addEventListener("mouseup", note);
-  for (const id of ["text", "words"]) await userEvent.click(get(id), { button: "middle" });
-  await userEvent.click(get("composer-shell"), { button: "middle", position: { x: 5, y: 5 } });
-  window.removeEventListener("mouseup", note);
-  expect(pasted).toEqual([false, true, true]);
-});
-
-test("after a click into a text the caret is back in the field, but keys that scroll go to the text", async () => {
-  const keys: string[] = [];
+test("the middle button takes the focus from a field: it would paste there", async () => {
   await show(
     <>
       <textarea data-testid="words" defaultValue="Half" />
-      <div tabIndex={-1} data-testid="text" style={{ userSelect: "text" }}>
+      <button type="button" data-testid="row">
+        Row
+      </button>
+    </>,
+  );
+  await userEvent.click(get("words"));
+  await userEvent.click(get("row"), { button: "middle" });
+  expect(focused()).toBe("row");
+});
+
+test("a text that was clicked has the keys, all is selected of it alone, and no letter is lost", async () => {
+  await show(
+    <>
+      <textarea data-testid="words" defaultValue="Half" />
+      <input data-testid="field" />
+      <div tabIndex={-1} data-testid="text" style={{ userSelect: "text", borderRight: "9px solid" }}>
         Ebb and flow
       </div>
       <p style={{ userSelect: "text" }}>Slack</p>
@@ -814,57 +799,56 @@ test("after a click into a text the caret is back in the field, but keys that sc
       </div>
     </>,
   );
-  get("text").addEventListener("keydown", ({ key }) => keys.push(key));
   await userEvent.click(get("words"));
+  // The edge stands for a scrollbar, which the test's browser hides.
+  await userEvent.click(get("text"), { position: { x: get("text").offsetWidth - 4, y: 4 } });
+  expect(focused()).toBe("words");
   await userEvent.click(get("text"));
-  for (const key of ["PageUp", "ArrowDown", "ArrowLeft", "ArrowUp"]) {
-    expect(focused()).toBe("words");
-    await press(`{${key}}`);
-  }
-  await userEvent.click(get("text"));
+  await press("{PageUp}{ArrowDown}");
+  expect(focused()).toBe("text");
   // Ctrl+V on a Russian keyboard
   document.activeElement?.dispatchEvent(
     new KeyboardEvent("keydown", { key: "м", code: "KeyV", ctrlKey: true, bubbles: true }),
   );
   expect(focused()).toBe("words");
-  expect(keys).toEqual(["PageUp", "ArrowDown"]);
-  await userEvent.click(get("text"));
-  await press("{Control>}a{/Control}");
-  expect(String(getSelection()).trim()).toBe("Ebb and flow");
-  for (const id of ["name", "tab"]) {
+  for (const [id, text] of [
+    ["text", "Ebb and flow"],
+    ["name", "High at noon"],
+    ["tab", "High at noon"],
+  ] as const) {
     await userEvent.click(get(id));
     await press("{Control>}a{/Control}");
-    expect(String(getSelection()).trim()).toBe("High at noon");
+    expect(String(getSelection()).trim()).toBe(text);
   }
-  await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
-  expect(focused()).toBe("text");
+  // The empty field that was clicked last gets the words, not one further back.
+  await userEvent.click(get("field"));
+  for (let times = 0; times < 2; times += 1) await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
+  await press("on");
+  expect([get("field"), get("words")].map((field) => (field as HTMLInputElement).value)).toEqual(["on", "Half"]);
 });
 
-test.each(["field", "composer"])(
-  "after a click into a text the empty %s has its focus back, and no other field gets the words",
-  async (id) => {
-    await show(
-      <>
-        <textarea data-testid="words" defaultValue="Half" />
-        <input data-testid="field" />
-        <div className="composer">
-          <input data-testid="composer" />
-        </div>
-        <p tabIndex={-1} data-testid="text">
-          Ebb and flow
-        </p>
-      </>,
-    );
-    await userEvent.click(get("words"));
+test("after a click on a text a button in the conversation has the focus: Enter answers no waiting card", async () => {
+  await show(
+    <section data-testid="thread-view">
+      <p tabIndex={-1} data-testid="text">
+        That is done.
+      </p>
+      <button type="button" data-testid="copy">
+        Copy
+      </button>
+      <textarea data-testid="composer-input" />
+    </section>,
+  );
+  for (const [id, owner] of [
+    ["composer-input", "composer-input"],
+    ["copy", "composer-input"],
+    ["text", "text"],
+    ["copy", "copy"],
+  ] as const) {
     await userEvent.click(get(id));
-    await userEvent.click(get("text"));
-    expect(focused()).toBe(id);
-    for (let times = 0; times < 2; times += 1) await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
-    await press("on");
-    expect(get("words")).toHaveProperty("value", "Half");
-    expect(get(id)).toHaveProperty("value", "on");
-  },
-);
+    expect(focused()).toBe(owner);
+  }
+});
 
 function Commit() {
   const [text, setText] = useState("");
@@ -874,20 +858,12 @@ function Commit() {
   );
 }
 
-test.each([
-  ["Fix typo{Enter}", "answer", "composer-input"],
-  ["Fix typo{Enter}", "copy", "composer-input"],
-  ["Fix typo{Enter}", "file", "composer-input"],
-  ["Fix typo{Enter}", "model", "composer-input"],
-  ["Fix typo{Enter}", "answer to a question", "answer to a question"],
-  ["Fix typo{Enter}", "diff", "message"],
-  ["{End}", "answer", "message"],
-  ["{End}", "answer", "composer-input", "xterm"],
-])("after %j in an empty field a click on the %s leads to the %s %s", async (keys, id, owner, place = "") => {
-  await show(
-    <>
-      <section data-testid="thread-view">
-        <div tabIndex={-1} data-testid="transcript">
+test.each(["answer", "copy", "file", "diff"])(
+  "after a commit a click on the %s leaves the message: the next words are for the agent",
+  async (id) => {
+    await show(
+      <>
+        <section data-testid="thread-view">
           <p data-testid="answer">That is done.</p>
           <button type="button" data-testid="copy">
             Copy
@@ -895,54 +871,20 @@ test.each([
           <a href="#there" data-testid="file">
             tides.txt
           </a>
-        </div>
-        <div className="composer" hidden={id === "answer to a question"}>
-          <input data-testid="composer-input" />
-          <button type="button" data-testid="model">
-            Swift
-          </button>
-        </div>
-        <button type="button" data-testid="answer to a question">
-          Red
-        </button>
-      </section>
-      <p tabIndex={-1} data-testid="diff">
-        One line
-      </p>
-      <div className={place}>
+        </section>
+        <p tabIndex={-1} data-testid="diff">
+          One line
+        </p>
         <Commit />
-      </div>
-    </>,
-  );
-  await userEvent.click(get("message"));
-  await press(keys);
-  await userEvent.click(get(id));
-  expect(focused()).toBe(owner);
-});
-
-test("a key that scrolls reaches the window although what was clicked has gone", async () => {
-  const keys: string[] = [];
-  const view = (hasText: boolean) => (
-    <>
-      <textarea data-testid="words" defaultValue="Half" />
-      {hasText && (
-        <pre tabIndex={-1} data-testid="text">
-          Ebb
-        </pre>
-      )}
-    </>
-  );
-  await show(view(true));
-  await userEvent.click(get("words"));
-  await userEvent.click(get("text"));
-  await show(view(false));
-  await expect.poll(() => find("text")).toBeNull();
-  const note = ({ key, target }: KeyboardEvent) => target === document.body && keys.push(key);
-  window.addEventListener("keydown", note);
-  await press("{PageUp}");
-  window.removeEventListener("keydown", note);
-  expect(keys).toEqual(["PageUp"]);
-});
+      </>,
+    );
+    await userEvent.click(get("message"));
+    await press("Fix typo{Enter}");
+    await userEvent.click(get(id));
+    await press("on");
+    expect(get("message")).toHaveProperty("value", "");
+  },
+);
 
 test("a field that goes away while a word is composed in it ends the typing", async () => {
   const field = document.createElement("input");

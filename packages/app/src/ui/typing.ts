@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from "react";
 import { isComposingKey } from "./layers";
 
-/** When and where the user types: views that open by themselves wait for a pause. */
+/** When and where the user types: views that open by themselves wait for a pause. And what a second Escape means. */
 
 const PAUSE_MS = 1_000;
 const LOOK_MS = 100;
@@ -10,8 +10,8 @@ const DOUBLE_PRESS_MS = 400;
 let typed: { readonly into: Element; readonly at: number; readonly isComposing: boolean } | undefined;
 
 /**
- * What got the letters of the last second, or gets a word that an input method is composing. `document.body` for letters
- * that went nowhere.
+ * What got the letters of the last second, or gets a word that an input method is composing. `document.body` for
+ * letters that went nowhere.
  */
 export function typedInto(): Element | undefined {
   if (!typed) return undefined;
@@ -57,8 +57,8 @@ function onInput({ target, isComposing = false, inputType }: Input): void {
 }
 
 /**
- * If Enter has made a line break, the `beforeinput` that follows notes the typing again. The composer makes its own, with
- * Shift, and sends none.
+ * If Enter has made a line break, the `beforeinput` that follows notes the typing again. The composer makes its own,
+ * with Shift, and sends none.
  */
 function onKey({ key, shiftKey, isComposing }: KeyboardEvent): void {
   if (!isComposing && ((key === "Enter" && !shiftKey) || key === "Escape")) endTyping();
@@ -66,16 +66,25 @@ function onKey({ key, shiftKey, isComposing }: KeyboardEvent): void {
 
 /** When Escape last gave up an input method's letters. */
 let givenUpAt = -DOUBLE_PRESS_MS;
+/** When it last closed something. */
+let closedAt = -DOUBLE_PRESS_MS;
 
-/** Who presses Escape twice to give up such letters means nothing else: no work is stopped then, and no text lost. */
+/** Pressed twice to give up an input method's letters, Escape does nothing else: no work stops, and no text is lost. */
 function onEscape(event: KeyboardEvent): void {
   if (event.code !== "Escape") return;
   if (isComposingKey(event)) givenUpAt = event.timeStamp;
   else if (event.timeStamp - givenUpAt < DOUBLE_PRESS_MS) {
     event.preventDefault();
     event.stopImmediatePropagation();
-  }
+  } else
+    setTimeout(() => {
+      // What it has closed has marked the key as used.
+      if (event.defaultPrevented) closedAt = event.timeStamp;
+    });
 }
+
+/** The press before has closed a menu or a dialog: this one isn't meant for the work below it. */
+export const isSecondEscape = ({ timeStamp }: { timeStamp: number }): boolean => timeStamp - closedAt < DOUBLE_PRESS_MS;
 
 export function watchTyping(signal: AbortSignal): void {
   const options = { capture: true, signal };

@@ -535,17 +535,17 @@ test("what is typed or pasted after a look into a document goes on in the begun 
   await userEvent.keyboard("Half");
   await userEvent.click(letter);
   await userEvent.keyboard(" on");
-  expect(field.value).toBe("Halfon");
+  expect(field.value).toBe("Half on");
   await userEvent.click(letter);
   paper()
     ?.getSelection()
     ?.selectAllChildren(paper()?.querySelector("p span") ?? place);
   await userEvent.keyboard("{Control>}cv{/Control}");
-  await expect.poll(() => field.value).toBe("Halfonebb");
+  await expect.poll(() => field.value).toBe("Half onebb");
   // A picture has no text, and replaces none.
   field.select();
   paper()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData: new DataTransfer() }));
-  expect(field.value).toBe("Halfonebb");
+  expect(field.value).toBe("Half onebb");
   // The composer reads by itself what is pasted.
   const pasted: unknown[] = [];
   field.addEventListener("paste", (event) => {
@@ -555,7 +555,7 @@ test("what is typed or pasted after a look into a document goes on in the begun 
   await userEvent.click(letter);
   await userEvent.keyboard("{Control>}v{/Control}");
   await expect.poll(() => pasted).toEqual(["ebb"]);
-  expect(field.value).toBe("Halfonebb");
+  expect(field.value).toBe("Half onebb");
 });
 
 test("after a click on a cell a begun sentence goes on, and Shift and a click mark the cells in between", async () => {

@@ -5,7 +5,6 @@ import { Button } from "../../ui/Button";
 import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
 import { useCopyMark } from "../../ui/hooks";
 import { Tab, TabList } from "../../ui/Tabs";
-import { hasOpenedFile, lendScrollKeys } from "../../ui/writers";
 import { getDesktopBridge } from "../../util/bridge";
 import { buildSandboxedDocument, HTML_PREVIEW_SANDBOX, hasExternalHtmlResources } from "./sandboxedHtml";
 import "./HtmlPreview.css";
@@ -68,7 +67,6 @@ export default function HtmlPreview({ html, title, openPath, sessionID }: HtmlPr
           srcDoc={page}
           sandbox={HTML_PREVIEW_SANDBOX}
           referrerPolicy="no-referrer"
-          onLoad={({ currentTarget }) => hasOpenedFile() && lendScrollKeys(currentTarget)}
         />
       ) : (
         <pre className="html-preview-source">

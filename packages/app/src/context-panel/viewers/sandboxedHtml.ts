@@ -17,14 +17,11 @@ const PART_LINKS = `addEventListener("click", (event) => {
   location.replace("about:srcdoc" + part);
 });`;
 
-/** Scrolls when the application asks for it: the keys stay with the field in which the user writes. */
-const SCROLLING = `addEventListener("message", ({ data, source }) => {
-  if (source === parent && data?.scrollPages) scrollBy(0, data.scrollPages * innerHeight);
-});`;
-
 /** The policy stands before anything of the page, so that nothing there can load or weaken it. */
 export function buildSandboxedDocument(html: string): string {
-  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style><script>${PART_LINKS}${SCROLLING}</script></head><body>${html}</body></html>`;
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}">`;
+  const head = `<meta charset="utf-8">${policy}<style>${BODY_STYLE}</style><script>${PART_LINKS}</script>`;
+  return `<!doctype html><html><head>${head}</head><body>${html}</body></html>`;
 }
 
 /**

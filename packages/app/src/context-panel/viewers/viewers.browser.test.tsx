@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLocale } from "../../i18n/translate";
 import { computeHunksInWorker } from "../diff/workerHunks";
 import { CodePreview } from "./CodePreview";
@@ -105,20 +105,6 @@ test("of a million characters only those near the view are laid out, and no piec
   await expect.poll(shownLength).toBe(1_100_000);
   const pieces = [...(find("pre")?.childNodes ?? [])].map(({ textContent }) => textContent?.length ?? 0);
   expect(Math.max(...pieces)).toBeLessThan(10_000);
-});
-
-test("a page scrolls when the application asks for it", async () => {
-  const seen: unknown[] = [];
-  const note = ({ data }: MessageEvent) => seen.push(data);
-  addEventListener("message", note);
-  onTestFinished(() => removeEventListener("message", note));
-  const script = `onscroll = () => parent.postMessage("scrolled", "*")`;
-  show(<HtmlPreview title="Page" html={`<p style="height:9000px">Long</p><script>${script}</script>`} />);
-  const isScrolled = () => {
-    document.querySelector("iframe")?.contentWindow?.postMessage({ scrollPages: 1 }, "*");
-    return seen.includes("scrolled");
-  };
-  await expect.poll(isScrolled, { timeout: 20_000 }).toBe(true);
 });
 
 test("a page runs its own scripts, follows links within itself, and reaches neither the application nor the network", async () => {
