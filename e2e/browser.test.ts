@@ -6,14 +6,16 @@ import { fakeDesktop } from "../packages/desktop/test/fake-desktop";
 import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
 
 /** Each page has a colour of its own, by which its picture is known in the window. */
-const PAGES: Readonly<Record<string, string>> = {
+const PAGES: Record<string, string> = {
   "/": `<title>Tide tables</title><body style="background:#00f"><a href="/harbour" style="position:fixed;inset:0">Next</a>`,
   "/harbour": `<title>Harbour</title><body style="background:#0f0"><input style="position:fixed;inset:0 0 80%;width:100%">`,
+  "/painted": `<title>Painted</title><link rel="stylesheet" href="paint.css">`,
 };
 const requested = new Set<string | undefined>();
 const server = createServer(({ url }, response) => {
   requested.add(url);
-  response.writeHead(200, { "content-type": "text/html" }).end(PAGES[url ?? ""] ?? "");
+  const type = url?.endsWith(".css") ? "text/css" : "text/html";
+  response.writeHead(200, { "content-type": type, "cache-control": "max-age=3600" }).end(PAGES[url ?? ""] ?? "");
 });
 
 /** A document that opens a window at once, and shows "Clicked" when the user clicks its link. */
@@ -151,6 +153,21 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   await retry.waitFor();
   expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
   expect(await retry.isVisible()).toBe(true);
+});
+
+test("a page that is loaded again has its new styles, for the user and for the agent", async () => {
+  const paint = (colour: string) => {
+    PAGES["/paint.css"] = `body { background: ${colour} }`;
+  };
+  paint("#f00");
+  await browse(`${site}painted`);
+  await expect.poll(shownColour).toBe("100");
+  paint("#0f0");
+  await page.getByTestId("browser-pane").getByRole("button", { name: "重新加载" }).click();
+  await expect.poll(shownColour).toBe("010");
+  paint("#00f");
+  await browse(`${site}painted`);
+  await expect.poll(shownColour).toBe("001");
 });
 
 test("a previewed document opens nothing outside, neither by itself nor by a click", async () => {

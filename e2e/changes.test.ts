@@ -66,7 +66,9 @@ test("what is ticked is committed, and nothing is thrown away without a question
   await openChanges(page);
   await page.getByText("only here").waitFor();
   await page.getByTestId("discard-all").click();
-  expect(await page.getByRole("group", { name: "确定丢弃所有未提交改动吗？" }).textContent()).toContain("2 个文件");
+  expect(await page.getByRole("group", { name: "确定丢弃所有未提交改动吗？" }).textContent()).toContain(
+    "2 个文件，其中 1 个将被删除",
+  );
   await page.keyboard.press("Escape");
   expect(readFileSync(path("b.ts"), "utf8")).toBe("let b = 2;\n");
   await page.getByTestId("discard-all").click();
@@ -195,14 +197,18 @@ test("the changes of the last turn make way for those of the next one", async ()
   await review.getByText("one", { exact: true }).waitFor();
 });
 
-test("what a subagent has changed can be read from its conversation", async () => {
+test("a subagent asks the user, and what its own subagent has changed can be read meanwhile", async () => {
   const page = await openProject(user.project("tidewatch", { "a.txt": "a\n" }));
   const write = { tool: "write", input: { filePath: "one.txt", content: "one" }, ask: false };
-  const steps = [{ task: [write], description: "Write" }, { wait: 600_000 }];
+  const ask = [{ header: "Next", question: "Go on?", options: [{ label: "Yes" }] }];
+  const steps = [{ task: [{ task: [write], description: "Write" }, { ask }], description: "Hand over" }];
   await running?.engine("POST", "/test/steps", { body: { steps } });
   await sendPrompt(page, "Go");
+  await page.locator(".response-status", { hasText: "等待你的回答" }).waitFor();
   await page.getByTestId("subagent-entry-open").click();
   const subagent = page.getByTestId("subagent-panel");
+  await subagent.getByTestId("subagent-entry-open").click();
+  await subagent.getByTestId("subagent-panel-header").filter({ hasText: "Write" }).waitFor();
   await subagent.getByTestId("turn-activity-toggle").click();
   await subagent.getByTestId("apply-patch-summary").click();
   await page.getByTestId("changes-review").getByText("one", { exact: true }).waitFor();

@@ -247,10 +247,14 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     const view = page.getByTestId("transcript");
     const first = new URL(page.url()).hash;
     await view.hover();
+    const isAtRest = view.evaluate((element) => {
+      return new Promise<void>((resolve) => element.addEventListener("scrollend", () => resolve(), { once: true }));
+    });
     await page.mouse.wheel(0, -600);
+    await isAtRest;
     const position = () => view.evaluate(readingPosition);
-    await expect.poll(position).not.toContain("wait 600");
     const read = await position();
+    expect(read).not.toContain("wait 600");
     // A conversation gets its name once it has been at rest for a moment.
     const named = page.getByTestId("session-item").filter({ hasText: "read README.md" }).last();
     await named.waitFor();

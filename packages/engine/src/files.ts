@@ -69,9 +69,10 @@ async function readContent(path: string): Promise<FileContent> {
 
 /** Names that hold the words of the query come first, shorter ones before longer ones. */
 function findFiles(files: string[], query: string, limit: number): string[] {
-  const wanted = query.trim().toLowerCase();
+  // Names from a Mac hold "ü" as two signs, typed text as one.
+  const wanted = query.trim().toLowerCase().normalize();
   const rank = (file: string) => {
-    const path = file.toLowerCase();
+    const path = file.toLowerCase().normalize();
     const name = path.slice(path.lastIndexOf("/") + 1);
     if (name === wanted) return 0;
     if (name.startsWith(wanted)) return 1;

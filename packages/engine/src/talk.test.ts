@@ -65,8 +65,8 @@ test("each line of a prompt plays, and other text between them doesn't matter", 
 });
 
 test("the last words say what didn't work", () => {
-  expect(closingText([{ tool: "bash", title: "x", result: "failed", detail: "no such file\n" }])).toContain(
-    "no such file",
-  );
+  expect(
+    closingText([{ tool: "bash", title: "x", result: "failed", detail: "no such \x1b[31mfile\x1b[39m\n" }]),
+  ).toContain("no such file");
   expect(closingText([{ tool: "bash", title: "x", result: "rejected", detail: "use ls" }])).toContain("use ls");
 });

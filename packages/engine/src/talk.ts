@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from "node:util";
 import type { Fields, MessageError, SubQuestion, TodoItem } from "@ostrel/protocol/engine";
 import { SAMPLES } from "./samples";
 import type { Outcome, Step, WorkflowStep } from "./steps";
@@ -250,7 +251,7 @@ const firstLines = (text: string) => text.split("\n", SHOWN_LINES);
 
 /** A paragraph of code with the end of a text; nothing for an empty one. */
 function quoted(text: string): string {
-  const end = text.trim().slice(-SHOWN_CHARACTERS);
+  const end = stripVTControlCharacters(text).trimEnd().slice(-SHOWN_CHARACTERS);
   return end === "" ? "" : `\n\n\`\`\`\n${end}\n\`\`\``;
 }
 

@@ -271,13 +271,16 @@ async function runInFront({ session, signal, report }: ToolCall, shells: Shells,
   let omitted = 0;
   let nextReport: ReturnType<typeof setTimeout> | undefined;
   const exit = await shells.run(command, session.info.directory, signal, (text) => {
-    const room = MAX_OUTPUT_CHARACTERS - output.length;
-    output += text.slice(0, room);
-    omitted += Math.max(0, text.length - room);
+    // Errors and results stand at the end.
+    const all = output + text;
+    output = all.slice(-MAX_OUTPUT_CHARACTERS);
+    omitted += all.length - output.length;
+    // Each report holds all of the output: the longer it is, the rarer they are, up to one a second.
+    const wait = REPORT_INTERVAL_MS + (1_000 * output.length) / MAX_OUTPUT_CHARACTERS;
     nextReport ??= setTimeout(() => {
       nextReport = undefined;
       report({ output });
-    }, REPORT_INTERVAL_MS);
+    }, wait);
   });
   clearTimeout(nextReport);
   const cut = omitted > 0 ? { truncated: true, outputOmitted: omitted } : {};

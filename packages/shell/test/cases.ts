@@ -470,14 +470,17 @@ export const cases: Cases = {
     });
   },
 
-  async "what a page of the application saves lands in the downloads folder"(tools) {
+  async "what a page of the application saves lands in the downloads folder, beside what is there"(tools) {
     if (IN_ELECTRON) return; // there the system's save dialog opens, which no test can answer
     const { page } = await openPage(tools);
-    await page.run(
-      `const a = document.createElement("a"); a.download = "export.md"; a.href = URL.createObjectURL(new Blob(["# text"])); a.click()`,
-    );
-    const file = join(tools.shell.app.folders.downloads, "export.md");
-    await until(() => existsSync(file) && readFileSync(file, "utf8") === "# text");
+    for (const name of ["export.md", "export (1).md"]) {
+      await page.run(
+        `{ const href = URL.createObjectURL(new Blob(["${name}"]));
+          Object.assign(document.createElement("a"), { href, download: "export.md" }).click() }`,
+      );
+      const file = join(tools.shell.app.folders.downloads, name);
+      await until(() => existsSync(file) && readFileSync(file, "utf8") === name);
+    }
   },
 
   async "a page reads no file but its own assets"(tools) {

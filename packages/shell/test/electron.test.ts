@@ -37,6 +37,14 @@ test("an error page doesn't count as loaded, the document after it does", () => 
   expect(steps).toEqual(["failed -6", "failed -3", "failed -105 in a frame", "loaded"]);
 });
 
+test("a page that warns of unsaved words can be left", () => {
+  const contents = contentsOf();
+  pageOf(contents);
+  const preventDefault = vi.fn();
+  contents.emit("will-prevent-unload", { preventDefault });
+  expect(preventDefault).toHaveBeenCalled();
+});
+
 test("a frame is known by its first name, also in its next process", () => {
   const contents = contentsOf();
   const names: string[] = [];

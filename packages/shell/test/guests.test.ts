@@ -63,6 +63,7 @@ test("a user clicks, types Chinese, scrolls and stays logged in, also on another
   try {
     const page = await pageAt(await run.address(), "browser.html");
     const guest = await pageAt(await run.guestsAddress(), "/login");
+    expect(await guest.evaluate("matchMedia('(hover) and (pointer: fine)').matches")).toBe(true);
     // The site's button is grey on white in the picture.
     await expect.poll(() => colourAt(page, 300, 300)).toBe("4,4,4");
     await page.mouse.click(80, 40);
@@ -84,6 +85,41 @@ test("a user clicks, types Chinese, scrolls and stays logged in, also on another
     await guest.evaluate("document.body.style.background = 'rgb(255, 0, 0)'");
     await expect.poll(() => colourAt(page, 300, 300)).toBe("4,0,0");
 
+    // A select looks as its site wants it. Only its open list is drawn by the page, so that the picture shows it.
+    await guest.evaluate(`document.body.insertAdjacentHTML("beforeend",
+      "<select id=list style='position: fixed; left: 300px; top: 100px'><option>one<option>two</select>" +
+      "<select id=many multiple style='position: fixed; left: 400px; top: 100px'><option>one<option>two</select>")`);
+    const look = () => guest.evaluate("[list.matches(':open'), getComputedStyle(list).appearance, list.value]");
+    expect(await look()).toEqual([false, "auto", "one"]);
+    await page.mouse.click(310, 105);
+    await expect.poll(look).toEqual([true, "base-select", "one"]);
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    await expect.poll(look).toEqual([false, "auto", "two"]);
+    await page.mouse.click(410, 110);
+    await expect.poll(() => guest.inputValue("#many")).toBe("one");
+    // The keys leave the look of the next one alone, too.
+    await guest.focus("#list");
+    await page.keyboard.press("Tab");
+    expect(await guest.evaluate("[document.activeElement.id, getComputedStyle(many).appearance]")).toEqual([
+      "many",
+      "auto",
+    ]);
+
+    // The guest notices when the mouse leaves it, and when a drag is let go outside.
+    await guest.evaluate("onpointerup = () => { button.textContent = 'let go'; }");
+    const button = () => guest.evaluate("[button.matches(':hover'), button.textContent]");
+    await page.mouse.move(80, 40);
+    await expect.poll(button).toEqual([true, "clicked"]);
+    await page.mouse.move(650, 40);
+    await expect.poll(button).toEqual([false, "clicked"]);
+    await page.mouse.move(80, 40);
+    await page.mouse.down();
+    await page.mouse.move(650, 40);
+    await page.mouse.up();
+    await expect.poll(button).toEqual([false, "let go"]);
+
+    await page.mouse.move(300, 300);
     await page.mouse.wheel(0, 500);
     await expect.poll(() => guest.evaluate("scrollY")).toBe(500);
     await guest.evaluate("scrollTo(0, 0); localStorage.note = 'kept'");

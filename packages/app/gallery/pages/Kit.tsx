@@ -252,20 +252,22 @@ function Lists() {
       <div className="kit-rows">
         <Row kind="sitem" current>
           <StateMark state="waiting" label={say("Awaiting permission", "等待授权")} />
-          <span className="sitem-t cut">{say("Smooth gauge readings", "平滑水位读数")}</span>
+          <span className="sitem-name">{say("Smooth gauge readings", "平滑水位读数")}</span>
           <time>2m</time>
           <span className="origin cut">tidewatch</span>
         </Row>
         <Row kind="sitem" data-pose="hover">
           <StateMark state="running" label={say("Working", "进行中")} />
-          <span className="sitem-t cut">
-            {say("Import the 2024 survey and check its units", "导入 2024 年调查数据并核对单位")}
+          <span className="sitem-name">
+            <span className="cut">
+              {say("Import the 2024 survey and check its units", "导入 2024 年调查数据并核对单位")}
+            </span>
           </span>
           <time>4m</time>
         </Row>
         <Row kind="sitem" className="unread">
           <StateMark state="done" label={say("Completed", "已完成")} />
-          <span className="sitem-t cut">{say("Draft the release notes", "起草发布说明")}</span>
+          <span className="sitem-name">{say("Draft the release notes", "起草发布说明")}</span>
           <time>38m</time>
         </Row>
       </div>

@@ -92,6 +92,16 @@ test("of a long output only the lines near the view are laid out, and all of it 
   expect(getSelection()?.toString()).toBe(output);
 });
 
+test("a command that was stopped shows how far it got", async () => {
+  const { place, show } = mount();
+  const stopped = toolPart("bash", { ...cutOff, metadata: { output: "Tide table 3 of 9\n" } });
+  const views = groupTerminalActivity(groupPartsForDisplay([stopped], "/work"));
+  show(<RoutineActivityGroup id="rows" inline views={views} directory="/work" />);
+  await page.getByRole("button").click();
+  const result = () => place.querySelector('[data-testid="terminal-command-result"] pre')?.textContent;
+  await expect.poll(result).toContain("Tide table 3 of 9");
+});
+
 test("of a turn's steps only those render again that show something new", () => {
   const { show } = mount();
   const parts = [textPart("Read it", { id: "prt_1" }), textPart("Then", { id: "prt_2" })];

@@ -135,7 +135,7 @@ export function startFileStatusRefresh(
       if (gitState !== "") check();
     }),
     sseState.subscribe(() => check()),
-    // Who comes back from an editor sees at once what was saved there.
+    // Who comes back from an editor may commit at once: what was saved there must be listed.
     page.onChange(() => check(false)),
   ];
   check();

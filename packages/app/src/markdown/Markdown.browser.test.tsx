@@ -346,13 +346,17 @@ test("clicks on web links open them in the panel, other addresses do nothing, an
 });
 
 test("a formula is copied once, as it was written, and the lines around it stay", async () => {
-  show({ text: "Area $\\pi r^2$, and\n\n$$x$$\n\n| a | b |\n|---|---|\n| $y$ | 2 |" });
+  show({ text: "Area $\\pi r^2$, and\n\n$$x^2$$\n\n| a | b |\n|---|---|\n| $y$ | 2 |" });
   await expect.poll(() => host.querySelectorAll(".katex")).toHaveLength(3);
-  getSelection()?.selectAllChildren(host);
-  const clipboardData = new DataTransfer();
-  find("p").dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
-  expect(clipboardData.getData("text/plain").split(/\n+/)).toEqual(["Area $\\pi r^2$, and", "$$x$$", "a\tb", "$y$\t2"]);
-  expect(clipboardData.getData("text/html")).toContain("<td>$y$</td>");
+  const copied = (from: Element, to = from) => {
+    getSelection()?.setBaseAndExtent(from, 0, to, to.childNodes.length);
+    const clipboardData = new DataTransfer();
+    from.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+    return { text: clipboardData.getData("text/plain").split(/\n+/), html: clipboardData.getData("text/html") };
+  };
+  expect(copied(host).text).toEqual(["Area $\\pi r^2$, and", "$$x^2$$", "a\tb", "$y$\t2"]);
+  expect(copied(find(".katex-display .mathnormal"), find(".katex-display .msupsub")).text).toEqual(["$$x^2$$"]);
+  expect(copied(find("th"), find("td")).html).toMatch(/^<table><thead>.*<td>\$y\$<\/td>.*<\/table>$/s);
 });
 
 test("a short column of a table keeps its words in one line beside a wide one", () => {

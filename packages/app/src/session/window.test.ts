@@ -1,5 +1,5 @@
 import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { testPage } from "../../test/page";
 import { openTestWindow, startTestWorkspace, type TestWindow } from "../../test/sessionWindow";
 import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
@@ -79,6 +79,24 @@ test("once the user has seen the end of a turn, its entry is read, and the next 
   attention.markRead(directory, id);
   expect([unread(), createNotificationCentre(runtime).getSnapshot().unreadCount]).toEqual([[false, false], 0]);
   for (const stop of stops) stop();
+});
+
+test("a changed file says nothing of a conversation: another branch changes thousands at once", () => {
+  testPage();
+  const { runtime } = openTestWindow(engine);
+  const attention = getAttentionStore(runtime);
+  if (!attention) throw new Error("no storage");
+  const consume = vi.fn();
+  onTestFinished(startAttentionFeed(runtime, { ...attention, consume }));
+  const revisions = requireRevisionTracker(runtime);
+  const looksAfter = (type: string) => {
+    consume.mockClear();
+    revisions.beginContentUpdate(runtime.store.version, { directory, payload: { type, properties: { file: "a.ts" } } });
+    runtime.store.update(() => {});
+    revisions.endContentUpdate(runtime.store.version);
+    return consume.mock.calls.length;
+  };
+  expect(["file.watcher.updated", "file.edited", "session.status"].map(looksAfter)).toEqual([0, 0, 1]);
 });
 
 test("a question waits for the user, in each window, and its answer ends that", async () => {

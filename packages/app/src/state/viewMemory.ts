@@ -165,6 +165,12 @@ export function getSessionTabState(directory: string, sessionID: string): Sessio
   return (sessionID && SESSION_TAB_STATES.get(directorySessionKey(directory, sessionID))) || null;
 }
 
+/** The terminals among the tabs of all sessions of the workspace. */
+export function rememberedTerminalTabs(directory: string): ReadonlySet<string> {
+  const states = [...SESSION_TAB_STATES].filter(([key]) => key.startsWith(directorySessionKey(directory, "")));
+  return new Set(states.flatMap(([, { terminalTabIDs }]) => terminalTabIDs));
+}
+
 /** An attachment may be shown again only in the session that it was sent to. */
 function mayRemember({ selection }: RememberedFileTab, sessionID: string): boolean {
   if (!selection || selection.attachmentSource === undefined) return true;

@@ -32,7 +32,7 @@ test("a running command's output shows its end, and stands still where one reads
   write(70);
   await new Promise(requestAnimationFrame);
   expect(String(getSelection())).toContain("line 65");
-  getSelection()?.removeAllRanges();
+  output.dispatchEvent(new ClipboardEvent("copy", { bubbles: true }));
   await expect.poll(last).toBe("line 70");
 
   output.scrollTop = 40;

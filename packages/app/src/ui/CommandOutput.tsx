@@ -39,8 +39,15 @@ export function CommandOutput(props: {
     box.current.scrollTop = box.current.scrollHeight;
     reader.current.top = box.current.scrollTop;
   }, [shown]);
+  /** Selected lines hold the output still. Once they are copied, it goes on. */
+  const letGo = () => setTimeout(() => getSelection()?.removeAllRanges());
   return (
-    <pre ref={box} className={className} onScroll={isRunning ? follow : undefined}>
+    <pre
+      ref={box}
+      className={className}
+      onScroll={isRunning ? follow : undefined}
+      onCopy={isRunning || shown !== text ? letGo : undefined}
+    >
       <LongText text={shown} />
     </pre>
   );

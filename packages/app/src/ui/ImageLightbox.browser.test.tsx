@@ -1,23 +1,25 @@
 import { createRoot } from "react-dom/client";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "./tokens.css";
 import "./base.css";
 import { ImageLightbox } from "./ImageLightbox";
 
-async function show(width: number, height: number) {
+const blank = (width: number, height: number) =>
+  Object.assign(document.createElement("canvas"), { width, height }).toDataURL();
+
+async function show(src: string, onClose = () => {}) {
   await page.viewport(800, 600);
-  const canvas = Object.assign(document.createElement("canvas"), { width, height });
   const root = createRoot(document.body.appendChild(document.createElement("div")));
   onTestFinished(() => root.unmount());
-  root.render(<ImageLightbox src={canvas.toDataURL()} name="Picture" onClose={() => {}} />);
+  root.render(<ImageLightbox src={src} name="Picture" onClose={onClose} />);
   const picture = page.getByRole("img", { name: "Picture" });
   await expect.poll(() => picture.element().getBoundingClientRect().width).toBeGreaterThan(100);
   return () => picture.element().getBoundingClientRect();
 }
 
 test("a picture of a whole page is wide enough to read, and keys scroll it", async () => {
-  const readBox = await show(640, 6000);
+  const readBox = await show(blank(640, 6000));
   await expect.poll(() => readBox().width).toBe(640);
   await userEvent.keyboard("{PageDown}");
   await expect.poll(() => readBox().top).toBeLessThan(-300);
@@ -27,6 +29,15 @@ test.each([
   [3000, 300],
   [1000, 2400],
 ])("a picture of %i × %i is seen whole", async (width, height) => {
-  const { left, top, right, bottom } = (await show(width, height))();
+  const { left, top, right, bottom } = (await show(blank(width, height)))();
   expect([left >= 0, top >= 0, right <= 800, bottom <= 600]).toEqual([true, true, true, true]);
+});
+
+test("a drawing without a size of its own is large, and a press beside it closes it", async () => {
+  const close = vi.fn();
+  const readBox = await show(`data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"/>`, close);
+  const { width, height, left, top } = readBox();
+  expect([width > 400, width === height]).toEqual([true, true]);
+  document.elementFromPoint(left - 20, top + 20)?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+  expect(close).toHaveBeenCalledOnce();
 });

@@ -2,7 +2,7 @@ import { type Timers, withTimeout } from "@ostrel/protocol/async";
 import type { BrowserActionInput } from "@ostrel/protocol/bridge";
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { Guest } from "@ostrel/shell/port";
-import { isAllowedExternalURL } from "../util/http";
+import { isAllowedExternalURL, LOOPBACK_HOSTS } from "../util/http";
 import { clickAt, pressKey, scrollAt } from "./guest-input";
 import { describePage, type PageSnapshot, untilAtRest } from "./guest-page";
 import { runInGuest, takePicture } from "./guest-view";
@@ -72,6 +72,10 @@ export function isGuestAddress(url: string): boolean {
 /** Doesn't fail when the page loads for too long or turns out to be a download. */
 async function loadPage(guest: Guest, url: string, timers: Timers): Promise<void> {
   const late = new Error("still loading");
+  const { protocol, hostname } = new URL(url);
+  const mayBeLocal = protocol === "http:" || LOOPBACK_HOSTS.has(hostname);
+  // The agent may have just changed this site's styles and pictures. A failure only leaves them as they were.
+  if (mayBeLocal) await guest.command("Network.clearBrowserCache").catch(() => {});
   try {
     await withTimeout(() => guest.load(url), { timeoutMs: NAVIGATION_LIMIT_MS, timers, reason: () => late });
   } catch (error) {

@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import path from "node:path";
@@ -28,7 +28,7 @@ export async function moveInPlace(finished: string, file: string): Promise<void>
  */
 export async function writeFileAtomic(file: string, data: string | Uint8Array): Promise<void> {
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
-  const beside = `${file}.${process.pid}.${randomBytes(6).toString("hex")}.tmp`;
+  const beside = `${file}.${randomUUID()}.tmp`;
   try {
     const handle = await open(beside, "wx", 0o600);
     try {

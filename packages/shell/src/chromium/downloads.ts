@@ -17,7 +17,7 @@ type Outcome = Awaited<Download["done"]>;
 
 const REFUSED: Outcome = { completed: false, cancelled: true, path: "" };
 
-/** Asks the rules about each download of a guests' browser, and the user for its place. */
+/** Asks the rules about each download of a browser, and the user for its place. */
 export async function createDownloads({ browser, folder, dialogs, rules, source }: DownloadParts): Promise<void> {
   const waiting = new Map<string, (completed: boolean) => void>();
   browser.on("Browser.downloadProgress", ({ guid, state }) => {

@@ -99,6 +99,8 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       "--disable-auto-reload",
       // No dialog can ask which screen to record: without the function a page learns at once that it can't.
       "--disable-blink-features=GetDisplayMedia",
+      // A headless browser has no mouse, and pages would leave out what they do under one.
+      "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
       "--no-first-run",
       "--no-default-browser-check",
       "--password-store=basic",
@@ -363,7 +365,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     };
     if (report[0] === "back") await travel(session, -1);
     else if (report[0] === "forward") await travel(session, 1);
-    else if (report[0] === "reload") session.tell("Page.reload");
+    else if (report[0] === "reload") session.tell("Page.reload", { ignoreCache: true });
     else if (report[0] === "stop") session.tell("Page.stopLoading");
     else if (report[0] === "edit") page.edit(report[1]);
     else if (report[0] === "compose") {

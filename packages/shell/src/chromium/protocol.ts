@@ -65,7 +65,7 @@ export interface Commands {
   "Page.handleJavaScriptDialog": [{ accept: boolean; promptText?: string }, unknown];
   "Page.navigate": [{ url: string }, { frameId: string; loaderId?: string; errorText?: string; isDownload?: boolean }];
   "Page.navigateToHistoryEntry": [{ entryId: number }, unknown];
-  "Page.reload": [undefined, unknown];
+  "Page.reload": [{ ignoreCache: boolean }, unknown];
   "Page.screencastFrameAck": [{ sessionId: number }, unknown];
   "Page.setInterceptFileChooserDialog": [{ enabled: boolean }, unknown];
   "Page.setLifecycleEventsEnabled": [{ enabled: boolean }, unknown];

@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page, Window, WindowEvents, WindowOptions, WindowState, Windows } from "../port";
 import { type Browser, CLOSE_GRACE_MS, startBrowser } from "./browser";
+import { createDownloads } from "./downloads";
 import { createEmitter, type Emitter } from "./emitter";
 import type { MessageRouter } from "./messages";
 import type { FromPage } from "./page/channel";
@@ -95,7 +97,17 @@ export function createWindows(parts: WindowParts): DrivenWindows {
     for (const name of APPLICATION_PERMISSIONS) {
       browser.tell("Browser.setPermission", { permission: { name }, setting: "granted" });
     }
-    browser.tell("Browser.setDownloadBehavior", { behavior: "allow", downloadPath: parts.downloads });
+    // Left to itself, the browser replaces files of the same name.
+    createDownloads({
+      browser,
+      folder: join(folder, "downloads"),
+      dialogs: undefined,
+      rules: () => ({ download: ({ name }) => ({ path: join(parts.downloads, name) }) }),
+      source(frameId) {
+        const window = windows.find(({ page }) => page.hasFrame(frameId));
+        return window && { window, id: window.page.id, gesture: true };
+      },
+    }).catch(() => {}); // it has ended
     parts.started(browser, folder);
     return browser;
   }

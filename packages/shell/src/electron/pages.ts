@@ -40,6 +40,8 @@ export function pageOf(contents: WebContents): Guest {
     const frameName = (frame && frameNames.get(frame.frameTreeNodeId)) ?? "";
     if (!rules.navigate({ url, mainFrame, redirect, frameName })) event.preventDefault();
   };
+  // A page that warns of unsaved words would otherwise stay, without a word to the user who leaves or reloads it.
+  contents.on("will-prevent-unload", (event) => event.preventDefault());
   contents.on("will-frame-navigate", guard(false));
   contents.on("will-redirect", guard(true));
   const page: Guest = {

@@ -33,3 +33,11 @@ test("test runs that differ in their ports are one command, empty commands never
   ]);
   expect(groupShellRuns([run("x", 1, { command: " " }), run("y", 2, { command: "" })], "/work")).toHaveLength(2);
 });
+
+test.each([
+  ["without its password", "DB_PASSWORD=tide npm test", "DB_PASSWORD=[REDACTED] npm test"],
+  ["as it was written if it has none", String.raw`sh -c "echo \"tide\""`, String.raw`sh -c "echo \"tide\""`],
+])("a command is shown %s", (_, written, command) => {
+  const [group] = groupShellRuns([run("a", 1, { command: written })], "/work");
+  expect(group).toMatchObject({ description: command, display: { command } });
+});

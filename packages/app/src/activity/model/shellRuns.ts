@@ -1,6 +1,7 @@
 import type { ShellRecord } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translateDynamic } from "../../i18n/translate";
+import { redactCommandSecrets } from "../../thread/models/commandSecrets";
 import { compareText } from "../../util/text";
 
 /** Shell runs by command: an agent tries the same test again and again, and the reader wants one row for it. */
@@ -63,7 +64,7 @@ export interface ShellRunGroup {
   readonly attempts: readonly ShellRecord[];
   readonly latest: ShellRecord;
   readonly latestOutcome: ShellRunOutcome;
-  /** The one that still runs, else the latest. */
+  /** The one that still runs, else the latest. Its command is without secrets. */
   readonly display: ShellRecord;
   readonly displayOutcome: ShellRunOutcome;
   readonly attemptCount: number;
@@ -95,10 +96,11 @@ export function groupShellRuns(
 
 function describeGroup(key: string, runs: [ShellRecord, ...ShellRecord[]], options?: ShellRunOptions): ShellRunGroup {
   const [first] = runs;
-  const command = normalizeShellCommand(first.command, options);
+  const command = withoutSecrets(normalizeShellCommand(first.command, options));
   const attempts = runs.toSorted(compareShellAttempts);
   const latest = attempts.at(-1) ?? first;
-  const display = attempts.findLast(({ status }) => status === "running") ?? latest;
+  const shown = attempts.findLast(({ status }) => status === "running") ?? latest;
+  const display = { ...shown, command: withoutSecrets(shown.command) };
   const displayOutcome = shellRunOutcome(display);
   const earlier = attempts.slice(0, -1).map(shellRunOutcome);
   const resolvedFailureCount = earlier.filter((outcome) => FAILURE_OUTCOMES.has(outcome)).length;
@@ -116,6 +118,12 @@ function describeGroup(key: string, runs: [ShellRecord, ...ShellRecord[]], optio
     resolvedFailureCount,
     resolved: displayOutcome === "completed" && resolvedFailureCount > 0,
   };
+}
+
+/** One without a secret stays as it was written: it may be copied, to be run by hand. */
+function withoutSecrets(command: string): string {
+  const redacted = redactCommandSecrets(command);
+  return redacted.includes("[REDACTED]") ? redacted : command;
 }
 
 export function filterShellRunGroups(

@@ -125,14 +125,15 @@ const RESULT_KEYS: Partial<Record<ActivityStatus, MessageKey>> = {
   pending: "terminalActivity.resultPending",
 };
 
-/** A running command may have written megabytes: the reader sees the latest of it. */
-const LIVE_OUTPUT_CHARS = 16_384;
+/** A command without a result may have written megabytes: the reader sees the latest of it. */
+const PARTIAL_OUTPUT_CHARS = 16_384;
 
-function liveOutput(part: ToolPart): string | undefined {
+/** What a command has written until now, or until it was cut off. */
+function partialOutput(part: ToolPart): string | undefined {
   const { status, metadata } = toolFields(part);
-  const output = status === "running" ? textField(metadata, "output") : undefined;
+  const output = status === "running" || describeToolInterruption(part) ? textField(metadata, "output") : undefined;
   if (!output?.trim()) return undefined;
-  const tail = output.slice(-LIVE_OUTPUT_CHARS);
+  const tail = output.slice(-PARTIAL_OUTPUT_CHARS);
   return (tail.length < output.length ? "…\n" : "") + tail;
 }
 
@@ -144,9 +145,11 @@ function TerminalCommandDetail(props: {
   const { item, status } = props;
   const { part, view } = item;
   const output = textField(asPlainRecord(part.state), "output");
-  const text = (view.kind === "tool" && view.error) || output || liveOutput(part) || "";
-  const result = useMemo(() => redactKeyValueSecrets(stripAnsi(text)), [text]);
   const interruption = describeToolInterruption(part);
+  const written = output || partialOutput(part);
+  const error = view.kind === "tool" && view.error;
+  const text = (interruption ? [written, error] : [error || written]).filter(Boolean).join("\n");
+  const result = useMemo(() => redactKeyValueSecrets(stripAnsi(text)), [text]);
   return (
     <ActivityPayload error={status === "error" && !isUnsuccessfulExit(part)}>
       {interruption && <p data-testid="tool-interruption-notice">{interruption.label}</p>}

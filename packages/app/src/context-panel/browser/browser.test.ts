@@ -44,7 +44,7 @@ function fakeGuest() {
     getTitle: () => "",
     canGoBack: () => false,
     canGoForward: () => false,
-    reload: () => {
+    reloadIgnoringCache: () => {
       page.reloads += 1;
     },
     getWebContentsId: () => 7,

@@ -254,7 +254,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     try {
       if (currentURL() === target) {
         pendingURL = undefined;
-        guest.reload();
+        guest.reloadIgnoringCache();
       } else guest.setAttribute("src", target);
     } catch (error) {
       patch({ isLoading: false, pageError: error instanceof Error ? error.message : String(error) });
@@ -356,7 +356,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
         patch({ isLoading: true });
         openInFrame(frame.url);
       } else if (isLoading) guest?.stop();
-      else guest?.reload();
+      else guest?.reloadIgnoringCache();
     },
     focusPage: () => readOr(() => guest?.focus(), undefined),
     retry() {

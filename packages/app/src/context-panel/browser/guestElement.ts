@@ -6,7 +6,8 @@ export interface GuestElement extends HTMLElement {
   canGoForward(): boolean;
   goBack(): void;
   goForward(): void;
-  reload(): void;
+  /** A plain reload would take styles and pictures that have just been changed from the cache. */
+  reloadIgnoringCache(): void;
   stop(): void;
   /** The id by which the host knows the guest. Throws before there is one. */
   getWebContentsId(): number;

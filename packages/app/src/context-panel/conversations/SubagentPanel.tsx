@@ -12,11 +12,11 @@ import { renderForeignPart } from "../../activity/tools/AssistantPart";
 import { readToolDelegation } from "../../composer/rules/models";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRecords, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { useRecords, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { useListedTitle } from "../../session/titles/useListedTitle";
 import { openSubagent, type SubagentTarget } from "../../state/paneRequests";
 import { registerOpenSubagentPanel, subagentTabTitle } from "../../state/subagentTabs";
-import type { SubagentTaskDescriptor } from "../../thread/models/tasks/subagents";
+import { type SubagentTaskDescriptor, sessionOfTarget } from "../../thread/models/tasks/subagents";
 import type { TaskToolView } from "../../thread/models/toolView";
 import { Button } from "../../ui/Button";
 import { bumpPerformanceAuditCount } from "../../util/audit";
@@ -78,7 +78,11 @@ function ParentLine({ directory, sessionID }: { readonly directory: string; read
 /** One subagent: its name, its state and its conversation. */
 export const SubagentPanel = memo(function SubagentPanel(props: SubagentPanelProps) {
   useLocale();
-  const { directory, target, parentSessionID, onBack } = props;
+  const { directory, target, parentSessionID: shownSessionID, onBack } = props;
+  const parentSessionID = useRuntimeSelector(
+    ({ instances }) => sessionOfTarget(instances[directory]?.parts, target, shownSessionID),
+    [directory, target, shownSessionID],
+  );
   const descriptor = useSubagentDescriptor(directory, parentSessionID, target);
   useEffect(() => {
     if (parentSessionID) bumpPerformanceAuditCount("subagentRendersBySession", parentSessionID);
@@ -100,7 +104,7 @@ export const SubagentPanel = memo(function SubagentPanel(props: SubagentPanelPro
         <ParentLine directory={directory} sessionID={parentSessionID} />
       </nav>
       {descriptor ? (
-        <SubagentCall {...props} descriptor={descriptor} />
+        <SubagentCall {...props} parentSessionID={parentSessionID} descriptor={descriptor} />
       ) : (
         <p className="subagent-empty" data-testid="subagent-panel-empty">
           {translate("subagent.panel.missing")}

@@ -1,34 +1,39 @@
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
+import { userEvent } from "vitest/browser";
+import type { EngineAnswer } from "../../../test/engine";
 import { createThreadWorld, DIRECTORY as directory } from "../../../test/thread";
 import { FilesPanel } from "./FilesPanel";
 
-test("the open list gets new files, and outlasts a read that fails", async () => {
+function openWorld(answers: readonly EngineAnswer[]) {
   const place = document.body.appendChild(document.createElement("div"));
-  const names = ["a.ts"];
-  let shownAfterFailure: string | undefined;
-  const list = () => names.map((name) => ({ name, path: name, absolute: `${directory}/${name}`, type: "file" }));
-  const world = createThreadWorld({
-    entries: [],
-    answers: [
-      { get: "/file", reply: list, times: 2 },
-      { get: "/file", status: 503, times: 1 },
-      {
-        get: "/file",
-        status: 404,
-        reply() {
-          shownAfterFailure = place.textContent;
-          return {};
-        },
-      },
-    ],
-  });
+  const world = createThreadWorld({ entries: [], answers });
   const root = createRoot(place);
   onTestFinished(() => {
     root.unmount();
     place.remove();
     world.dispose();
   });
+  return { place, world, root };
+}
+
+const entryOf = (path: string, type = "file") => ({ name: path.replace(/.*\//, ""), path, absolute: path, type });
+
+test("the open list gets new files, and outlasts a read that fails", async () => {
+  const names = ["a.ts"];
+  let shownAfterFailure: string | undefined;
+  const { place, world, root } = openWorld([
+    { get: "/file", reply: () => names.map((name) => entryOf(name)), times: 2 },
+    { get: "/file", status: 503, times: 1 },
+    {
+      get: "/file",
+      status: 404,
+      reply() {
+        shownAfterFailure = place.textContent;
+        return {};
+      },
+    },
+  ]);
   const reads = () => world.engine.requests.filter(({ path }) => path.startsWith("/file?")).length;
   const change = () => world.send("file.watcher.updated", { file: `${directory}/b.ts` });
 
@@ -46,21 +51,10 @@ test("the open list gets new files, and outlasts a read that fails", async () =>
 });
 
 test("a double click on a folder opens no file in it, and the folder is still on show when the panel comes back", async () => {
-  const place = document.body.appendChild(document.createElement("div"));
-  const entryOf = (path: string, type: string) => ({ name: path.replace(/.*\//, ""), path, absolute: path, type });
-  const world = createThreadWorld({
-    entries: [],
-    answers: [
-      { get: "/file", reply: () => [entryOf("src", "directory")], times: 1 },
-      { get: "/file", reply: () => [entryOf("src/a2.ts", "file"), entryOf("src/a10.ts", "file")] },
-    ],
-  });
-  const root = createRoot(place);
-  onTestFinished(() => {
-    root.unmount();
-    place.remove();
-    world.dispose();
-  });
+  const { place, world, root } = openWorld([
+    { get: "/file", reply: () => [entryOf("src", "directory")], times: 1 },
+    { get: "/file", reply: () => [entryOf("src/a2.ts"), entryOf("src/a10.ts")] },
+  ]);
   const opened: string[] = [];
   const panel = world.wrap(<FilesPanel directory={directory} onPreview={(path) => opened.push(path)} />);
   const find = (name: string) => place.querySelector<HTMLElement>(`[title="${name}"]`);
@@ -76,4 +70,14 @@ test("a double click on a folder opens no file in it, and the folder is still on
   root.render(panel);
   await expect.poll(() => place.textContent).toMatch(/src.*a2\.ts.*a10\.ts/);
   expect(place.querySelector('[aria-current="location"]')?.textContent).toBe("src");
+});
+
+test("a file whose name comes from a Mac is found by its accents", async () => {
+  const entries = [entryOf("Übung.py".normalize("NFD")), entryOf("Notes.py")];
+  const { place, world, root } = openWorld([{ get: "/file", reply: entries }]);
+  root.render(world.wrap(<FilesPanel directory={directory} onPreview={() => {}} />));
+  await expect.poll(() => place.textContent).toContain("Notes.py");
+  await userEvent.fill(place.querySelector("input") ?? place, "üb");
+  await expect.poll(() => place.textContent).not.toContain("Notes.py");
+  expect(place.textContent?.normalize()).toContain("Übung.py");
 });

@@ -103,8 +103,9 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
 
   const shown = listing?.key === key ? listing : undefined;
   const folderName = pathBaseName(directory);
-  const wanted = query.trim().toLowerCase();
-  const nodes = (shown?.nodes ?? []).filter(({ name }) => name.toLowerCase().includes(wanted));
+  // Names from a Mac hold "ü" as two signs, typed text as one.
+  const wanted = query.trim().toLowerCase().normalize();
+  const nodes = (shown?.nodes ?? []).filter(({ name }) => name.toLowerCase().normalize().includes(wanted));
   const { start, end, onScroll } = useRowWindow(list, nodes.length);
   const navigate = (next: string) => {
     lastPaths.set(directory, next);

@@ -253,7 +253,7 @@ test("an unticked file stays so when it has left the list and changes anew, and 
   expect(note()).toBeNull();
 });
 
-test("a commit has what was written just before, though nobody has told of it and git takes its time", async () => {
+test("a commit has what the agent has just edited, though git takes its time to tell", async () => {
   render({ requests: [open("diff")] });
   await press("Show files");
   await press("Select or deselect file b.ts");
@@ -261,6 +261,9 @@ test("a commit has what was written just before, though nobody has told of it an
   await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
   world.engine.answer({ get: "/file/status", reply: () => status, delayMs: 1_000 });
   status = [...status, entry("new.ts", { status: "added" })];
+  const reads = sent("/file/status").length;
+  world.send("file.edited", { file: `${directory}/new.ts` });
+  await expect.poll(() => sent("/file/status").length).toBeGreaterThan(reads);
   find('[data-testid="commit"]')?.click();
   await expect
     .poll(() => sent("/experimental/git/commit").map(({ body }) => body))
@@ -482,7 +485,7 @@ test("asking for a terminal shows a running one, not one that has ended or was j
       if (instance) instance.ptys = ptys;
     });
   world.engine.answer({ delete: "/pty/one", delayMs: 60_000, reply: true });
-  list(pty("one", "running"), pty("two", "running"), pty("three", "running"));
+  list(pty("one", "running"));
   const requests = [open("terminal", sessionID)];
   const ask = () => {
     requests.push(open("terminal", sessionID));
@@ -492,6 +495,7 @@ test("asking for a terminal shows a running one, not one that has ended or was j
   await expect.poll(tabs).toEqual(["terminal:one", "workflow"]);
   find('[data-right-tab-id="terminal:one"] button')?.click();
   await expect.poll(tabs).toEqual(["workflow"]);
+  list(pty("one", "running"), pty("two", "running"));
   ask();
   await expect.poll(tabs).toEqual(["terminal:two", "workflow"]);
   list(pty("one", "running"), pty("two", "exited"), pty("three", "running"));
@@ -507,6 +511,32 @@ test("asking for a terminal shows a running one, not one that has ended or was j
   expect(tabs()).toEqual(["files", "terminal:two", "terminal:three", "workflow"]);
   find('[data-right-tab-id="terminal:two"] button')?.click();
   await expect.poll(() => isTypingIn("three")).toBe(true);
+});
+
+test("the window's terminals that no session shows come back together", async () => {
+  const list = (...ptys: [string, "running" | "exited"][]) =>
+    world.runtime.store.update(({ instances }) => {
+      const instance = instances[directory];
+      if (instance) instance.ptys = ptys.map(([id, status]) => ({ id, title: id, status }));
+    });
+  const requests: PaneRequest[] = [];
+  const ask = (sessionID: string) => {
+    requests.push(open("terminal", sessionID));
+    render({ sessionID, requests: [...requests] });
+  };
+  list(["one", "running"]);
+  ask("");
+  await expect.poll(tabs).toEqual(["terminal:one", "workflow"]);
+  list(["one", "exited"], ["two", "running"]);
+  ask("");
+  await expect.poll(tabs).toContain("terminal:two");
+  list(["one", "running"], ["two", "running"], ["another window's", "running"]);
+  render({ sessionID: "ses_a" });
+  await expect.poll(tabs).toEqual(["workflow"]);
+  ask("ses_a");
+  await expect.poll(tabs).toEqual(["terminal:one", "terminal:two", "workflow"]);
+  ask("ses_b");
+  await expect.poll(tabs).toEqual(["terminal:one", "workflow"]);
 });
 
 test("what stands beside a new conversation stays as it is when that becomes a session", async () => {

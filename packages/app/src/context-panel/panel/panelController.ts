@@ -13,10 +13,11 @@ import {
   forgetSessionFileTab,
   getSessionTabState,
   hasJustStarted,
+  rememberedTerminalTabs,
   rememberWorkbenchLayout,
 } from "../../state/viewMemory";
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
-import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
+import { resolveSubagentTarget, sessionOfTarget } from "../../thread/models/tasks/subagents";
 import { isByMouse, isTextField } from "../../ui/writers";
 import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
@@ -99,6 +100,8 @@ export interface PanelParts {
 
 /** Kept beyond the panel, which goes while the home view is on show: the shell still has its requests afterwards. */
 const applied = new WeakSet<PanelRequest | WorkspacePreview>();
+/** Those that this window has shown. Closing one also ends it in other windows. */
+const ownTerminals = new Set<string>();
 
 export function createPanelController({ runtime, host }: PanelParts): PanelController {
   const { api, store } = runtime;
@@ -171,6 +174,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     if (!isTextField(document.activeElement)) focusWhenDrawn(tab, focus);
   };
   const showTerminal = (record: model.TerminalRecord) => {
+    ownTerminals.add(record.id);
     update((now) => model.showTerminal(now, record));
     const { activeTab } = tabs();
     openedFocus.aim(() => tabs().activeTab === activeTab && focusTerminal(record.id));
@@ -211,6 +215,14 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const live = shown ? { id: shown.ptyID } : liveTerminals()[0];
     if (!live) return void createTerminal();
     openedFocus.begin();
+    if (!shown) {
+      // Those of this window that no session shows come along: nothing else leads back to what runs in them.
+      const elsewhere = rememberedTerminalTabs(state.getSnapshot().directory);
+      const forgotten = liveTerminals().filter(
+        (record) => ownTerminals.has(record.id) && !elsewhere.has(model.terminalTabOf(record).id),
+      );
+      update((now) => [live, ...forgotten].reduce(model.showTerminal, now));
+    }
     showTerminal(live);
   };
 
@@ -397,16 +409,17 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       const fresh = targets.filter(({ requestID }) => requestID > lastSubagentRequest);
       if (fresh.length === 0) return;
       const held = instance();
-      const resolutions = fresh.map((target) => ({
-        target,
-        resolution: resolveSubagentTarget({
+      const resolutions = fresh.map((target) => {
+        const parentSessionID = sessionOfTarget(held?.parts, target, sessionID);
+        const resolution = resolveSubagentTarget({
           directory,
-          hydrated: held?.hydrated[sessionID] === true,
-          messages: held?.messages[sessionID],
+          hydrated: held?.hydrated[parentSessionID] === true,
+          messages: held?.messages[parentSessionID],
           partsByMessageID: held?.parts,
           target,
-        }),
-      }));
+        });
+        return { target, resolution };
+      });
       // The conversation is still being read: this is called again when it is there.
       if (resolutions.some(({ resolution }) => resolution.kind === "pending")) return;
       lastSubagentRequest = id;

@@ -289,7 +289,7 @@ export interface TerminalRecord {
   readonly title?: string | undefined;
 }
 
-function terminalTabOf({ id: ptyID, title = "" }: TerminalRecord): TerminalTab {
+export function terminalTabOf({ id: ptyID, title = "" }: TerminalRecord): TerminalTab {
   const id = `terminal:${ptyID}`;
   const name = title.trim();
   return name ? { id, ptyID, title: name } : { id, ptyID, title: "终端", titleKey: "conversation.panel.terminal" };

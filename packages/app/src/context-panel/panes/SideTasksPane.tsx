@@ -176,7 +176,7 @@ function SideTaskDetail({ directory, group, meta, attempts }: SideTaskDetailProp
         <span className="grow">{translate("shell.backgroundProcess")}</span>
         <small className="num">{meta}</small>
       </h4>
-      <pre className="side-task-command">{`$ ${command}`}</pre>
+      <pre className="side-task-command">{command}</pre>
       <CommandOutput className="side-task-output" text={text || translate("tasks.noOutput")} isRunning={isRunning} />
       <div className="side-task-actions">
         {isRunning && (

@@ -1,17 +1,19 @@
 import { useEffect, useRef, useState } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
 import { isTextField, leadFocus } from "../../ui/writers";
 
 export interface DiscardControlProps {
   readonly fileCount: number;
+  /** How many of them git doesn't have yet: they will be gone. */
+  readonly newCount: number;
   readonly busy: boolean;
   readonly onDiscard: () => void;
 }
 
-/** Throws all changes away, after a question that says how many files are meant. */
-export function DiscardControl({ fileCount, busy, onDiscard }: DiscardControlProps) {
+/** Throws all changes away, after a question that says how many files are meant, and deleted. */
+export function DiscardControl({ fileCount, newCount, busy, onDiscard }: DiscardControlProps) {
   const [isAsking, setAsking] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   const question = useRef<HTMLDivElement>(null);
@@ -52,6 +54,7 @@ export function DiscardControl({ fileCount, busy, onDiscard }: DiscardControlPro
       <span className="grow">
         {translate("wb.review.discardQuestion")}{" "}
         <span className="muted">{translate("wb.review.fileCount", { count: fileCount })}</span>
+        {newCount > 0 && inLanguage(`，其中 ${newCount} 个将被删除`, `, ${newCount} will be deleted`)}
       </span>
       <Button
         tone="danger"

@@ -127,9 +127,10 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       // Hooks may take long: what is written meanwhile is for the next commit, or for the agent.
       setMessage("");
       try {
-        // Else what the agent or the user has just written elsewhere would be missing.
-        await refreshWorkspaceFileStatus(runtime, directory);
-        const listed = listFiles(runtime.store.get().instances[directory]);
+        const instance = runtime.store.get().instances[directory];
+        // Else the agent's last files would be missing where git is slow.
+        await instance?.editsListed;
+        const listed = listFiles(instance);
         const paths = tickedOf(listed.length > 0 ? listed : files);
         // Some engines would take no names for all that is staged.
         if (paths.length === 0)
@@ -179,6 +180,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
           <DiscardControl
             key={JSON.stringify(files)}
             fileCount={files.length}
+            newCount={files.filter(({ status }) => status === "added").length}
             busy={busy !== undefined}
             onDiscard={discard}
           />

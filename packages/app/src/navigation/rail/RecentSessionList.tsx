@@ -85,8 +85,8 @@ export function RecentSessionList(props: RecentSessionListProps) {
     [rows, order, clock],
   );
   const groups = useMemo(
-    () => groupRecentSessions(rows, catalog.directories, filters, today),
-    [rows, catalog.directories, filters, today],
+    () => groupRecentSessions(rows, catalog.directories, filters, today, memory.lastUses),
+    [rows, catalog.directories, filters, today, memory],
   );
   const sectionKeys = useSameWhileEqual(section.map(recentRowKey));
   useEffect(() => {

@@ -2,6 +2,7 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { memo } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { splitForkTitle } from "../../session/actions/capabilityClient";
 import {
   displayedLifecycle,
   type SessionLifecycleState,
@@ -86,6 +87,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { rename, openWindow, fork, remove, menuChange } = actions;
   useLocale();
   const title = useRowTitle(session);
+  const { name, number } = splitForkTitle(title);
   const directory = projectName === undefined ? undefined : session.directory;
   const state = listedState(props.lifecycle, unreadCompletion, props.readFallback);
   const status = deleting ? translate("session.deleting") : statusText(state, props.queueItem);
@@ -111,8 +113,11 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         }}
       >
         <StateMark state={sessionMark(state, unreadCompletion)} title={status} />
-        <span className="sitem-t cut" dir="auto" title={title}>
-          <span className="sitem-title-text">{title}</span>
+        <span className="sitem-name" dir="auto">
+          <span className="sitem-t cut" title={title}>
+            <span className="sitem-title-text">{name}</span>
+          </span>
+          {number}
         </span>
         {projectName !== undefined && !props.isInProject && (
           <span className="origin cut" title={directory}>

@@ -1,7 +1,8 @@
 import { ArrowUp, Maximize2, Minimize2, X } from "lucide-react";
-import { useEffect, useId, useRef } from "react";
+import { useEffect, useId, useLayoutEffect, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { moveCaretToEnd } from "../../prompts/focus";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { useWorkObstacle } from "../../runtime/workspace/workObstacle";
 import { Button } from "../../ui/Button";
@@ -34,8 +35,9 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
   const frame = useFloatingWindow();
   const questions = useSideQuestions(directory, sessionID);
   const isReady = useWorkObstacle(useRuntime(), directory) === undefined;
-  const field = useQuestionField(questions, command, isReady);
+  const field = useQuestionField(directory, questions, command, isReady);
   const focusField = () => inputRef.current?.focus();
+  useLayoutEffect(() => moveCaretToEnd(inputRef.current), []);
   useEffect(() => {
     if (!visible) return;
     const opener = document.activeElement;

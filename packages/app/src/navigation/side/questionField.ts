@@ -13,10 +13,16 @@ export interface SideCommand {
   readonly question: string;
 }
 
+/** Unsent questions by project. The window goes when the user looks at another project. */
+const unsent = new Map<string, string>();
+
 /** The question that is being written. Commands ask as if they were typed there. */
-export function useQuestionField(questions: SideQuestions, command: SideCommand, isReady: boolean) {
+export function useQuestionField(directory: string, questions: SideQuestions, command: SideCommand, isReady: boolean) {
   const { work, error, ask, load } = questions;
-  const [text, setText] = useState("");
+  const [text, setText] = useState(unsent.get(directory) ?? "");
+  useEffect(() => {
+    unsent.set(directory, text);
+  }, [directory, text]);
   const [refusal, setRefusal] = useState<"btw.questionTooLong" | "workspace.taskNotReady">();
 
   const send = async (question: string) => {

@@ -25,7 +25,7 @@ function mount() {
 }
 
 function AskedByCommand({ command }: { readonly command: SideCommand }) {
-  const { text } = useQuestionField({ work: "asking" } as unknown as SideQuestions, command, true);
+  const { text } = useQuestionField("/", { work: "asking" } as unknown as SideQuestions, command, true);
   return <p>{text}</p>;
 }
 
@@ -105,6 +105,11 @@ test("side questions asked by command wait in the field while another one is bei
   root.render(<AskedByCommand command={{ id: 1, question: "And why?" }} />);
   await expect.element(field).toHaveTextContent("And why?");
   root.render(<AskedByCommand command={{ id: 2, question: "Since when?" }} />);
+  await expect.element(field).toHaveTextContent("And why? Since when?");
+  // Another project is on show for a while.
+  root.render(null);
+  await expect.element(field).not.toBeInTheDocument();
+  root.render(<AskedByCommand command={{ id: 0, question: "" }} />);
   await expect.element(field).toHaveTextContent("And why? Since when?");
 });
 

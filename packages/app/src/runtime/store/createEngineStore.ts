@@ -42,7 +42,7 @@ export function createEngineStore(client: EngineClient, options: EngineStoreOpti
         instance.fileStatus = files;
       }, conversationUnchanged(directory));
     };
-    client.fileStatus(directory, true).then(take).catch(ignored);
+    instance.editsListed = client.fileStatus(directory, true).then(take).catch(ignored);
   }
 
   const dispatch = createReducer({

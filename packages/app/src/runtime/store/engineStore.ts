@@ -68,6 +68,8 @@ export interface EngineInstance extends SessionNotes {
   autoModes: BySession<AutoModeState>;
   /** Missing until git has answered, and when it refuses. */
   fileStatus?: FileStatusEntry[];
+  /** Settles once `fileStatus` has what the agent has edited last: git may take seconds. */
+  editsListed?: Promise<void>;
   /** Why the last read of a missing `fileStatus` failed. */
   fileStatusError?: unknown;
   agents: Agent[];
@@ -82,6 +84,7 @@ export interface EngineInstance extends SessionNotes {
 
 export interface ShellNotice {
   shellID: string;
+  command: string;
   description: string;
   status: ShellRecord["status"];
   exitCode?: number;

@@ -3,8 +3,8 @@ import { asPlainRecord, isNonBlankText } from "@ostrel/protocol/records";
 
 /** What an event touches beside the store itself. Ask each question of a new event. */
 type EventEffect =
-  /** Does it only let a text grow? Then lists, states and notices have nothing to do with it. */
-  | "streaming"
+  /** Does only a text grow, or has a file changed? Then lists, states and notices have nothing to do with it. */
+  | "detail"
   /** Does it say something of its session that the page keeps? `sessionNotes.ts` takes it. */
   | "notes"
   /** Does it change messages? Only sessions whose messages the page holds take it. */
@@ -44,8 +44,8 @@ const EVENT_EFFECTS = {
   "session.status": ["thread", "summary", "overview", "turn", "references"],
   "session.idle": ["summary", "overview", "turn"],
   "session.error": ["notes", "thread", "summary", "turn"],
-  "session.progress": ["notes", "streaming", "thread"],
-  "session.stalled": ["notes", "streaming", "thread"],
+  "session.progress": ["notes", "detail", "thread"],
+  "session.stalled": ["notes", "detail", "thread"],
   "session.diff": ["thread", "outputs"],
   "session.execution.updated": [],
   "session.goal.updated": ["notes", "goal"],
@@ -55,7 +55,7 @@ const EVENT_EFFECTS = {
   "session.goal.paused": ["goal"],
   "message.updated": ["messages", "summary", "turn", "references"],
   "message.part.updated": ["messages"],
-  "message.part.delta": ["streaming"],
+  "message.part.delta": ["detail"],
   "message.removed": ["messages", "summary", "turn", "references"],
   "message.part.removed": ["messages", "references"],
   "permission.asked": ["thread", "summary", "overview", "references"],
@@ -68,7 +68,7 @@ const EVENT_EFFECTS = {
   "todo.updated": ["notes", "thread", "structure"],
   "session.todo": ["notes", "thread", "structure"],
   "shell.started": ["outputs", "summary"],
-  "shell.output": ["streaming"],
+  "shell.output": ["detail"],
   "shell.exited": ["outputs", "summary"],
   "pty.created": [],
   "pty.updated": [],
@@ -83,8 +83,9 @@ const EVENT_EFFECTS = {
   "background_task.interrupted": [],
   "workflow.started": [],
   "workflow.updated": [],
-  "file.edited": ["files"],
-  "file.watcher.updated": ["files"],
+  "file.edited": ["files", "detail"],
+  // Another branch brings thousands at once.
+  "file.watcher.updated": ["files", "detail"],
   "vcs.branch.updated": ["files"],
   "provider.updated": [],
 } as const satisfies Record<EngineEventType, readonly EventEffect[]>;
@@ -111,10 +112,10 @@ export function countersOfEvent(event: EngineEvent): readonly RevisionCounter[] 
   return COUNTERS.filter((counter) => eventTouches(event, counter));
 }
 
-/** An update of a part may be the next piece of its text, too. */
+/** Lists, states and notices skip it. An update of a part may be the next piece of its text, too. */
 export function isStreamingDeltaEvent(event: EngineEvent | undefined): boolean {
   if (!event) return false;
-  if (eventTouches(event, "streaming")) return true;
+  if (eventTouches(event, "detail")) return true;
   const { type, properties } = event.payload;
   if (type !== "message.part.updated" || typeof properties?.["delta"] !== "string") return false;
   const part = asPlainRecord(properties["part"]);

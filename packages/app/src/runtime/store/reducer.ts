@@ -147,9 +147,16 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         questions.publish(directory);
         return;
       }
-      case "shell.started":
-        change(() => mergeShell(instance.shells, payload.properties.info));
+      case "shell.started": {
+        const { info } = payload.properties;
+        change(() => {
+          mergeShell(instance.shells, info);
+          const failed = instance.shellNotices[info.sessionID];
+          // Run again, the command may go well. If not, that is told.
+          if (failed?.command === info.command) delete instance.shellNotices[info.sessionID];
+        });
         return;
+      }
       case "shell.output": {
         const { id, delta } = payload.properties;
         change(() => {
@@ -173,6 +180,7 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
           instance.shellNotices[shell.sessionID ?? sessionID] = {
             ...outcome,
             shellID: id,
+            command: shell.command,
             description: shell.description ?? shell.command,
             occurredAt: now(),
           };

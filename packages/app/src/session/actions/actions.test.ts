@@ -12,6 +12,7 @@ import {
   listSessionTimeline,
   nextNumberedSessionTitle,
   renameSession,
+  splitForkTitle,
   summarizeSession,
 } from "./capabilityClient";
 import { chooseForkTarget, copySessionPrefsToFork } from "./fork";
@@ -84,6 +85,14 @@ test.each([
   ["A(01)", [], "A(01)(1)"],
 ])("the fork of %j beside %j is %j", (title, others, next) => {
   expect(nextNumberedSessionTitle(title, others)).toBe(next);
+});
+
+test.each([
+  ["Fix login(12)", "(12)"],
+  ["getUser(12345678)", undefined],
+  ["(5)", undefined],
+])("the number of the fork %j is %j", (title, number) => {
+  expect(splitForkTitle(title)).toEqual({ name: title.replace(number ?? "", ""), number });
 });
 
 // Forks

@@ -319,6 +319,13 @@ function splitTitleOrdinal(title: string): { readonly base: string; readonly ord
   }
 }
 
+/** "Fix login(1)" → "Fix login" and "(1)": a list shows the number also where the name is cut off. */
+export function splitForkTitle(title: string): { readonly name: string; readonly number: string | undefined } {
+  // More digits belong to the name, as in "getUser(12345678)".
+  const [, name = title, number] = /^(.*\S)(\(\d\d?\))$/s.exec(title) ?? [];
+  return { name, number };
+}
+
 /** "Fix login" → "Fix login(1)", or the next free number among the workspace's titles. */
 export function nextNumberedSessionTitle(sourceTitle: string, titles: readonly string[]): string {
   const { base, ordinal } = splitTitleOrdinal(sourceTitle);

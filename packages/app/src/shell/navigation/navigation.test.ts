@@ -360,13 +360,13 @@ test("a picked folder becomes a workspace; without a dialog for folders a typed 
   const picked = testWindow({
     storage: LISTED,
     sessions: SESSIONS,
-    bridge: { pickWorkspaceDirectory: async () => " /new ", setDirectory: async () => true },
+    bridge: { pickWorkspaceDirectory: async () => "/new ", setDirectory: async () => true },
   });
   await picked.settle();
   const adding = picked.mounted.tabs.addWorkspace();
   await picked.settle();
   expect(await adding).toBe(true);
-  expect(picked.shown).toMatchObject({ directory: "/new", view: "home" });
+  expect(picked.shown).toMatchObject({ directory: "/new ", view: "home" });
 
   const typed = testWindow({ storage: LISTED, sessions: SESSIONS });
   await typed.settle();

@@ -8,8 +8,8 @@ import type { SessionNavigation } from "./sessionNavigation";
 import type { ShellContext } from "./shellContext";
 
 /**
- * Starts a conversation with a question from the home view, with the model and the run mode chosen for new ones. Rejects when it can't be
- * started; nothing is sent then.
+ * Starts a conversation with a question from the home view, with the model and the run mode chosen for new ones.
+ * Rejects when it can't be started; nothing is sent then.
  */
 export function createScratchSend(
   context: ShellContext,

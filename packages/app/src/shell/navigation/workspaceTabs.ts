@@ -99,7 +99,7 @@ export function createWorkspaceTabs(
   const pickDirectory = async (): Promise<string | undefined> => {
     try {
       const picked = await (bridge?.pickWorkspaceDirectory ?? bridge?.pickDirectory)?.();
-      return picked?.trim() || undefined;
+      return picked || undefined;
     } catch {
       // A dialog that fails counts as closed without a choice.
       return undefined;

@@ -9,7 +9,7 @@ import {
   renumberSubagentTarget,
   validateSubagentTarget,
 } from "../../state/paneRequests";
-import { resolveSubagentTargetRequest } from "../../thread/models/tasks/subagents";
+import { resolveSubagentTargetRequest, sessionOfTarget } from "../../thread/models/tasks/subagents";
 import { openExternalLink } from "../../util/bridge";
 import { onPageEvent, type PageEventName } from "../../util/pageEvents";
 import type { ShellContext } from "../navigation/shellContext";
@@ -40,11 +40,12 @@ export function startPaneEvents(context: ShellContext, workbench: Workbench, ove
     const { selectedSessionID } = state.getSnapshot();
     const instance = runtime.store.get().instances[directory];
     if (!target || !selectedSessionID || !instance) return;
+    const sessionID = sessionOfTarget(instance.parts, target, selectedSessionID);
     subagentRequests += 1;
     const resolution = resolveSubagentTargetRequest({
       directory,
-      hydrated: instance.hydrated[selectedSessionID] === true,
-      messages: instance.messages[selectedSessionID] ?? [],
+      hydrated: instance.hydrated[sessionID] === true,
+      messages: instance.messages[sessionID] ?? [],
       partsByMessageID: instance.parts,
       target: renumberSubagentTarget(target, subagentRequests),
     });

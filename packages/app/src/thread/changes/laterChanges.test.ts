@@ -31,6 +31,7 @@ const NOW = {
   created: 0,
   otherCreated: 0,
   otherWrote: 0,
+  otherReverted: "",
   /** The time of a conversation at work is that of its prompt. */
   isOtherAtWork: false,
 };
@@ -39,6 +40,8 @@ test.each<[string, Partial<typeof NOW>, string[]]>([
   ["nobody wrote since", {}, []],
   ["another conversation wrote during the turn", { from: "msg_3", otherWrote: 6 }, ["gauge.ts"]],
   ["another one did, and is still at work", { from: "msg_3", otherWrote: 6, isOtherAtWork: true }, ["gauge.ts"]],
+  ["another one did, and took it back", { from: "msg_3", otherWrote: 6, otherReverted: "msg_other" }, []],
+  ["another conversation wrote later, and not all texts were recorded", { from: "msg_2", otherWrote: 8 }, ["gauge.ts"]],
   ["another conversation wrote before", { from: "msg_3", otherWrote: 4 }, []],
   ["another conversation wrote later, and took it back", { from: "msg_3", otherWrote: 8 }, []],
   ["this conversation is a copy, its original wrote", { from: "msg_3", otherWrote: 6, created: 7 }, []],
@@ -50,7 +53,10 @@ test.each<[string, Partial<typeof NOW>, string[]]>([
   ["somebody put an earlier text back", { gauge: "two", from: "msg_2" }, ["gauge.ts"]],
   ["the last turn was taken back already", { gauge: "two", reverted: "msg_3" }, []],
 ])("going back takes: %s", async (_, changes, lost) => {
-  const { gauge, tide, from, reverted, created, otherCreated, otherWrote, isOtherAtWork } = { ...NOW, ...changes };
+  const { gauge, tide, from, reverted, created, otherCreated, otherWrote, otherReverted, isOtherAtWork } = {
+    ...NOW,
+    ...changes,
+  };
   const texts: Record<string, string> = {
     "gauge.ts": gauge,
     "tide.ts": tide,
@@ -77,7 +83,10 @@ test.each<[string, Partial<typeof NOW>, string[]]>([
     if (!instance) return;
     instance.sessions = [
       testSession("ses_1", { time: { created, updated: 9 }, revert: { messageID: reverted } }),
-      testSession("ses_2", { time: { created: otherCreated, updated: isOtherAtWork ? 1 : 9 } }),
+      testSession("ses_2", {
+        time: { created: otherCreated, updated: isOtherAtWork ? 1 : 9 },
+        revert: { messageID: otherReverted },
+      }),
     ];
     instance.statuses["ses_2"] = { type: isOtherAtWork ? "busy" : "idle" };
     instance.messages["ses_1"] = TURNS;

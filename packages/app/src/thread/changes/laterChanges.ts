@@ -14,8 +14,8 @@ const TIMEOUT_MS = 10_000;
 
 /**
  * The files that hold what somebody else has written since this prompt: it is lost when the conversation goes back there.
- * After a turn, a file's text tells, if the turn has recorded the whole of it. During a turn, the record may have taken
- * in what others wrote: there the other conversations tell.
+ * After a turn, a file's text tells, if the turn has recorded the whole of it. If not, the other conversations tell, as
+ * they do for the time of the turn: its record may have taken in what others wrote.
  */
 export async function findLaterChanges(
   runtime: EngineRuntime,
@@ -34,7 +34,9 @@ export async function findLaterChanges(
   if (diffs.length === 0) return [];
   // A copied conversation didn't write what it has from its original.
   const from = Math.max(turns[0]?.time.created ?? 0, session?.time.created ?? 0);
-  const others = await readFilesOfOthers(runtime, directory, sessionID, from, turns.at(-1)?.time.completed);
+  const areTextsKnown = diffs.every(({ after, hunks }) => after !== undefined && !hunks);
+  const to = areTextsKnown ? turns.at(-1)?.time.completed : undefined;
+  const others = await readFilesOfOthers(runtime, directory, sessionID, from, to);
   const hasChanged = async ({ file, after, hunks }: TurnFileDiff, index: number) => {
     if (others.has(workspaceRelativePath(directory, file))) return true;
     const next = diffs.find((diff, at) => at > index && diff.file === file);
@@ -75,14 +77,16 @@ async function readFilesOfOthers(
     ({ id, time }) => !own.includes(id) && time.created < to && (time.updated > from || isAtWork(id)),
   );
   const signal = AbortSignal.timeout(TIMEOUT_MS);
-  const reads = others.map(async ({ id, time }) => {
+  const reads = others.map(async ({ id, time, revert }) => {
     const request = { limit: HISTORY_PAGE_SIZE, bounded: false };
     const { messages } = await loadSessionHistoryPage(api, transport, directory, id, request, signal);
-    // What a copy has from its original is older than itself.
+    // What a copy has from its original is older than itself, and what was taken back stands in no file.
     const since = Math.max(from, time.created);
+    const undone = messages.find(({ info }) => info.id === revert?.messageID);
+    const until = Math.min(to, undone?.info.time.created ?? to);
     return messages
       .flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
-      .filter(({ state }) => state.status === "completed" && state.time.end > since && state.time.start < to)
+      .filter(({ state }) => state.status === "completed" && state.time.end > since && state.time.start < until)
       .flatMap((part) => changedFilesOfToolPart(directory, part));
   });
   // One that can't be read holds up nobody.

@@ -173,13 +173,13 @@ function connectionTarget({ input, metadata }: ToolFields): string | undefined {
 
 const PREVIEW_MAX_CHARS = 120;
 
-/** The last line that a running command has written. */
+/** The last line that a running command has written. A progress bar begins its line anew: its latest state is shown. */
 export function runningOutputPreview(part: ToolPart): string | undefined {
   if (part.tool !== "bash" && part.tool !== "ssh_exec") return undefined;
   const { status, metadata } = toolFields(part);
   const output = status === "running" ? textField(metadata, "output") : undefined;
   const text = output?.trimEnd() ?? "";
-  const line = text.slice(text.lastIndexOf("\n") + 1);
+  const line = text.slice(Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1);
   return stripAnsi(line).trim().slice(0, PREVIEW_MAX_CHARS) || undefined;
 }
 

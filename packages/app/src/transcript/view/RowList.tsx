@@ -48,6 +48,7 @@ export interface RowListProps {
   readonly knowledge: RowKnowledge;
   /** Messages of which something isn't loaded. */
   readonly isPartial: (messageID: string) => boolean;
+  readonly lostReplies: ReadonlyMap<string, readonly string[]>;
   readonly goalsByFooter: ReadonlyMap<string, readonly CompletedGoalMarker[]>;
   readonly marks: {
     readonly copiedMessageID: string | undefined;
@@ -213,6 +214,7 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
       errorFingerprint={errorsFingerprint(placedErrors)}
       turnFailed={errors.failedTurnIDs.has(turnID)}
       historyPartial={props.isPartial(id)}
+      lostReplies={props.lostReplies.get(id)}
       continuation={model.continuationTurnIDs.has(turnID)}
       editableLast={isUser && id === model.latestTurnID}
       tellsTurnTime={

@@ -6,6 +6,7 @@ import { translate } from "../../i18n/translate";
 import type { EngineInstance, ShellNotice } from "../../runtime/store/engineStore";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { openTasksPane } from "../../state/paneRequests";
+import { redactCommandSecrets } from "../../thread/models/commandSecrets";
 import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 
@@ -30,9 +31,8 @@ export function useTaskNotice(directory: string, sessionID: string, instance: En
     const key = JSON.stringify([directory, sessionID, shellID, status, exitCode, termination]);
     if (seenNotices.has(key)) return;
     seenNotices.set(key, true);
-    // An agent that has begun to say something since knows of it, and may have mended it by now.
-    if ((instance?.messages[sessionID]?.at(-1)?.time.created ?? 0) <= notice.occurredAt) setShown(notice);
-  }, [directory, sessionID, notice, instance]);
+    setShown(notice);
+  }, [directory, sessionID, notice]);
   return { notice: shown, dismiss: () => setShown(undefined) };
 }
 
@@ -42,7 +42,8 @@ export function TaskNotice(props: {
   readonly onDismiss: () => void;
 }) {
   const { notice, mode, onDismiss } = props;
-  const { termination, status, description, exitCode } = notice;
+  const { termination, status, exitCode } = notice;
+  const description = redactCommandSecrets(notice.description);
   const isStopped = termination !== undefined || status === "killed";
   const text = isStopped
     ? translate(STOP_TEXTS[termination ?? ""] ?? "shell.notice.stoppedUnknown")

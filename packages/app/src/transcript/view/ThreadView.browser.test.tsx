@@ -255,13 +255,22 @@ test("words that are selected at the end stay in place until the reader clicks e
   expect(distance(transcript)).toBeLessThan(1);
 });
 
-test("a sent picture that the page can't draw stands there as a file", async () => {
+function promptWithPicture(url: string): MessageEntry {
   const sent = prompt("Look");
   const { id: messageID } = sent.info;
   const file = { id: "prt_file", sessionID: SESSION, messageID, type: "file", mime: "image/png" } as const;
-  const picture = { ...file, filename: "gauge.png", url: `file://${DIRECTORY}/gauge.png` };
-  await openThread({ entries: [{ ...sent, parts: [picture, ...sent.parts] }] });
+  return { ...sent, parts: [{ ...file, filename: "gauge.png", url }, ...sent.parts] };
+}
+
+test("a sent picture that the page can't draw stands there as a file", async () => {
+  await openThread({ entries: [promptWithPicture(`file://${DIRECTORY}/gauge.png`)] });
   await expect.element(page.getByTestId("user-file-attachment")).toHaveTextContent("gauge.png");
+});
+
+test("a sent drawing without a size of its own can be seen", async () => {
+  const drawing = `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"/>`;
+  await openThread({ entries: [promptWithPicture(drawing)] });
+  await expect.poll(() => page.getByAltText("gauge.png").element().clientHeight).toBeGreaterThan(100);
 });
 
 test("a link leads to the file that the agent has made, not to the attached one with the same name", async () => {
@@ -960,6 +969,20 @@ test("large records of what was taken back aren't loaded", async () => {
   expect(asked()).not.toContain(window[10]?.id);
 });
 
+test("where a whole reply is too large to load, the conversation says so", async () => {
+  const question = prompt("Build it");
+  const large = reply(question, [], { finish: "tool-calls" });
+  const entries = [question, large, reply(question, ["Built"])];
+  const { id: messageID, time } = large.info;
+  const record = { kind: "part", messageID, partID: "prt_log", revision: "a".repeat(64), bytes: 9_000_000 };
+  const deferred = [{ ...record, created: time.created }];
+  const window = entries.map(({ info }) => ({ id: info.id, created: info.time.created }));
+  const history = { version: 1, view: "bounded-v1", messages: entries, deferred, window, incomplete: false };
+  const latest = { get: "/session/*/message/page", reply: { ...history, hasMore: false, nextCursor: null } };
+  const view = await openThread({ entries, answers: [latest] });
+  await expect.poll(() => view.transcript.textContent).toMatch(/Build it.*too large to display.*Built/);
+});
+
 test("the words that a stop or an error cut off can still be read, the steps before them fold", async () => {
   const [first, second] = [prompt("Explain"), prompt("Look")];
   const cutOff = (error: MessageError) => ({ finish: "" as const, error });
@@ -1004,23 +1027,19 @@ test("a row that can't be drawn shows its words among the others, until they cha
 });
 
 test.each([
-  ["told in its own conversation, also when another one was open", -9_000],
-  ["not told once the agent has begun another message: it may have mended it", 9_000],
-])("a background command that failed is %s", async (_, answeredAt) => {
-  const question = prompt("Build it", { time: { created: 0 } });
-  const answer = reply(question, ["Done"], {
-    time: { created: Date.now() + answeredAt, completed: Date.now() + 9_000 },
-  });
-  const view = await openThread({ entries: [question, answer] });
-  const end = (id: string, sessionID: string, exitCode: number) => {
-    const run = { id, sessionID, command: "npm run build", startedAt: Date.now() };
+  ["told in its own conversation, also when another one was open", "npm test"],
+  ["not told once it was run again: it may have gone well", "TOKEN=tide npm run build"],
+])("a background command that failed is %s", async (_, next) => {
+  const view = await openThread({ entries: longConversation(4) });
+  const end = (id: string, sessionID: string, exitCode: number, command = "TOKEN=tide npm run build") => {
+    const run = { id, sessionID, command, startedAt: Date.now() };
     view.send("shell.started", { info: { ...run, type: "shell", status: "running" } });
     view.send("shell.exited", { id, sessionID, status: "exited", exitCode });
   };
   view.show({ sessionID: "ses_other" });
   await expect.poll(() => document.querySelector(".thread-message")).toBeNull();
   end("sh_1", SESSION, 1);
-  end("sh_2", SESSION, 0);
+  end("sh_2", SESSION, 0, next);
   end("sh_3", "ses_third", 2);
   await expect.poll(() => view.runtime.store.get().instances[DIRECTORY]?.shellNotices["ses_third"]).toBeDefined();
   await frames(5);
@@ -1028,8 +1047,9 @@ test.each([
   expect(notice.query()).toBeNull();
   view.show();
   await frames(5);
-  const isTold = () => notice.query()?.textContent?.includes("Task failed (1): npm run build") ?? false;
-  await expect.poll(isTold).toBe(answeredAt < 0);
+  const told = "Task failed (1): TOKEN=[REDACTED] npm run build";
+  const isTold = () => notice.query()?.textContent?.includes(told) ?? false;
+  await expect.poll(isTold).toBe(next === "npm test");
 });
 
 test.each(["code", "doc"] as const)("a plan can be read after it was answered, in %s mode", async (mode) => {

@@ -131,6 +131,7 @@ export function Transcript(props: TranscriptProps) {
             workflowActivity={props.workflowActivity}
             knowledge={props.knowledge}
             isPartial={gaps.isPartial}
+            lostReplies={gaps.lostReplies}
             goalsByFooter={goalsByFooter}
             marks={props.marks}
           />

@@ -39,7 +39,7 @@ export function useStatusLine(model: ThreadModel): StatusLine {
       busy: running,
       retry: model.status === "retry",
       stopping: model.stopping,
-      question: model.hasPendingQuestions,
+      question: model.hasPendingQuestions || model.isSubagentAsking,
       approval: model.hasPendingPermissions || model.waitingToolReferences.size > 0,
       outcome: model.outcome.outcome,
       turnID: model.currentTurnID,

@@ -10,6 +10,8 @@ import { sessionToolCallKey } from "../../util/ids";
 export interface WaitingCalls {
   readonly hasPendingPermissions: boolean;
   readonly hasPendingQuestions: boolean;
+  /** The turn waits for the answer that one of its subagents needs. */
+  readonly isSubagentAsking: boolean;
   /** Tool calls that wait for the user: the one that asks, and the one whose subagent asks. */
   readonly waitingToolReferences: ReadonlySet<string>;
 }
@@ -35,8 +37,9 @@ export function useWaitingCalls(
   const permissions = instance?.permissions[sessionID] ?? EMPTY_LIST;
   const questions = blocking.filter((question) => question.sessionID === sessionID);
 
-  const askingIDs = [...asking.split("\n").filter(Boolean), ...blocking.map((question) => question.sessionID)];
-  const subagents = subagentsAbove(askingIDs, sessionID, instance?.sessions ?? EMPTY_LIST);
+  const sessions = instance?.sessions ?? EMPTY_LIST;
+  const questioningIDs = blocking.map((question) => question.sessionID);
+  const subagents = subagentsAbove([...asking.split("\n").filter(Boolean), ...questioningIDs], sessionID, sessions);
   const delegating =
     subagents.size === 0
       ? []
@@ -52,6 +55,7 @@ export function useWaitingCalls(
   return {
     hasPendingPermissions: permissions.length > 0,
     hasPendingQuestions: questions.length > 0,
+    isSubagentAsking: delegating.length > 0 && subagentsAbove(questioningIDs, sessionID, sessions).size > 0,
     waitingToolReferences: useKeyed([calls.join("\n")], () => new Set(calls)),
   };
 }

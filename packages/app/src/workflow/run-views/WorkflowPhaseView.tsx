@@ -134,7 +134,14 @@ function Phase({ row, followsGap, isOpen, ...view }: PhaseProps) {
                       )
                     }
                   />
-                  <RetryStepButton run={run} node={node} connection={connection} pending={pending} onRetry={onRetry} />
+                  <RetryStepButton
+                    run={run}
+                    node={node}
+                    connection={connection}
+                    pending={pending}
+                    onRetry={onRetry}
+                    label={translate("wb.workflow.retryTask", { name: node.spec.title })}
+                  />
                 </div>
                 {detail && (
                   <p className="workflow-row-detail cut" data-tip={detail}>

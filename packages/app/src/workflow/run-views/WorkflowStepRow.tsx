@@ -38,7 +38,7 @@ export function WorkflowStepRow(props: WorkflowStepRowProps) {
           {({ traceID, load }) => {
             const facts = (
               <StepFacts {...props} traceID={traceID}>
-                <span className="muted num" data-tip={usage?.tip}>
+                <span className="muted num" data-tip={usage?.tip ?? translate("workflow.unavailable")}>
                   {usage?.text}
                 </span>
               </StepFacts>

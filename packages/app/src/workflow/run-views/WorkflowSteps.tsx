@@ -4,9 +4,12 @@ import { useId, useState } from "react";
 import { buildWorkflowChildTarget } from "../../activity/subagents/identity";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { appendTraceIdLine } from "../../session/attempts/failedAttempts";
+import { describeWorkflowNodeFailure } from "../model/failures";
 import { buildWorkflowNodeHierarchy, type WorkflowNodeEntry, type WorkflowNodeHierarchy } from "../model/hierarchy";
 import { workflowStatusLabel } from "../model/labels";
 import { aggregateProgressCells } from "../model/progress";
+import { StepHistoryLoader } from "../pieces/StepHistoryLoader";
 import { summarizeExpansion } from "./expansion";
 import { RetryStepButton } from "./RetryStepButton";
 import { StepFacts } from "./StepFacts";
@@ -73,6 +76,8 @@ function Expansion({ entry, ...view }: WorkflowStepsProps & { readonly entry: Wo
   const isOpen = childExpanded?.[node.id] ?? own;
   const { items, status, count } = summarizeExpansion(entry, run);
   const target = buildWorkflowChildTarget(run, node);
+  const labels = [workflowStatusLabel(status), count].join(" · ");
+  const tip = [title, labels, describeWorkflowNodeFailure(node)].filter(Boolean).join("\n");
   return (
     <li data-testid="workflow-expansion" data-node-id={node.id}>
       {target && (
@@ -85,32 +90,45 @@ function Expansion({ entry, ...view }: WorkflowStepsProps & { readonly entry: Wo
         </button>
       )}
       <div className="workflow-row">
-        <button
-          type="button"
-          className="workflow-step"
-          aria-expanded={isOpen}
-          aria-controls={id}
-          onClick={() => {
-            setOwn(!isOpen);
-            onChildToggle?.(node.id, !isOpen);
-          }}
-        >
-          <span className="sr">{title}</span>
-          <StepFacts {...view} node={node} status={status} title={target ? translate("workflow.steps") : title}>
-            <span className="workflow-cells" aria-hidden="true">
-              {aggregateProgressCells(items).map((cell) => (
-                <i
-                  key={cell.id}
-                  data-status={cell.status}
-                  data-tip={`${workflowStatusLabel(cell.status)} ${cell.count}`}
-                  style={{ flexGrow: cell.count }}
-                />
-              ))}
-            </span>
-            <span className="muted num">{count}</span>
-          </StepFacts>
-          <ChevronRight className="i i-s chev" aria-hidden="true" />
-        </button>
+        <StepHistoryLoader run={run} node={node}>
+          {({ traceID, load }) => (
+            <button
+              type="button"
+              className="workflow-step"
+              data-tip={appendTraceIdLine(tip, traceID)}
+              aria-expanded={isOpen}
+              aria-controls={id}
+              onPointerEnter={load}
+              onFocus={load}
+              onClick={() => {
+                setOwn(!isOpen);
+                onChildToggle?.(node.id, !isOpen);
+              }}
+            >
+              <span className="sr">{title}</span>
+              <StepFacts
+                {...view}
+                node={node}
+                status={status}
+                title={target ? translate("workflow.steps") : title}
+                traceID={traceID}
+              >
+                <span className="workflow-cells" aria-hidden="true">
+                  {aggregateProgressCells(items).map((cell) => (
+                    <i
+                      key={cell.id}
+                      data-status={cell.status}
+                      data-tip={`${workflowStatusLabel(cell.status)} ${cell.count}`}
+                      style={{ flexGrow: cell.count }}
+                    />
+                  ))}
+                </span>
+                <span className="muted num">{count}</span>
+              </StepFacts>
+              <ChevronRight className="i i-s chev" aria-hidden="true" />
+            </button>
+          )}
+        </StepHistoryLoader>
         <RetryStepButton {...view} node={node} />
       </div>
       {/* Closed, it keeps what is open within. */}

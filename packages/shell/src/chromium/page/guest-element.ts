@@ -51,7 +51,7 @@ export function defineGuestElement(node: EventTarget, link: Link, states: Map<nu
     canGoForward = () => this.#state.forward;
     goBack = () => this.#tell("back");
     goForward = () => this.#tell("forward");
-    reload = () => this.#tell("reload");
+    reloadIgnoringCache = () => this.#tell("reload");
     stop = () => this.#tell("stop");
     getWebContentsId(): number {
       if (!this.#state.id) throw new Error("The guest isn't attached yet");

@@ -208,6 +208,15 @@ export interface SubagentTargetInput<T extends SubagentTargetRequest> {
   readonly target: T;
 }
 
+/** The session that holds the call: the one on show, or that of a subagent which has started another. */
+export function sessionOfTarget<Shown extends string | undefined>(
+  parts: PartsByMessage | undefined,
+  { messageID, partID }: Pick<SubagentTargetRequest, "messageID" | "partID">,
+  shownSessionID: Shown,
+): string | Shown {
+  return partsOf(parts, messageID ?? "").find(({ id }) => id === partID)?.sessionID ?? shownSessionID;
+}
+
 /** Looks the tool call up in the conversation, so that the panel shows what really stands there. */
 export function resolveSubagentTarget<T extends SubagentTargetRequest>(
   input: SubagentTargetInput<T>,

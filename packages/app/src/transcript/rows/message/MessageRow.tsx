@@ -36,7 +36,7 @@ export const MessageRow = memo(
 );
 
 function UserRow(props: MessageRowProps) {
-  const { surroundings, rowID, message, parts, errors, continuation, historyPartial, compactionPhase } = props;
+  const { surroundings, rowID, message, parts, errors, continuation, compactionPhase, lostReplies = [] } = props;
   const { directory, sessionID, mode } = surroundings;
   const isCompaction = hasCompactionPart(parts);
   const letter = isCompaction ? undefined : parsePeerMessage(parts);
@@ -57,8 +57,8 @@ function UserRow(props: MessageRowProps) {
         <PeerMessageRow value={letter} directory={directory} messageID={message.id} timestamp={message.time.created} />
       )}
       {!isCompaction && !letter && !isSilent && <UserContent {...props} />}
-      {historyPartial && !isCompaction && (
-        <HistoryPartialNotice directory={directory} sessionID={sessionID} messageIDs={[message.id]} />
+      {(props.historyPartial || lostReplies.length > 0) && !isCompaction && (
+        <HistoryPartialNotice directory={directory} sessionID={sessionID} messageIDs={[message.id, ...lostReplies]} />
       )}
       <TranscriptErrorList errors={errors} mode={mode} />
     </article>
