@@ -435,12 +435,18 @@ test("who presses Escape twice, for an input method's letters or a menu, doesn't
   clock.mockReturnValue(11_000);
   find("composer-run-mode-trigger")?.click();
   await expect.poll(() => document.querySelector("[role='menu']")).not.toBeNull();
-  await userEvent.keyboard("{Escape}");
-  field()?.focus();
-  await userEvent.keyboard("{Escape}");
+  // A busy page hears the next presses before any timer.
+  const press = { key: "Escape", code: "Escape", bubbles: true, cancelable: true };
+  document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", press));
+  await new Promise<void>(queueMicrotask);
+  expect(document.querySelector("[role='menu']")).toBeNull();
+  for (const time of [11_300, 11_600]) {
+    clock.mockReturnValue(time);
+    field()?.dispatchEvent(new KeyboardEvent("keydown", press));
+  }
   expect(isStopped()).toBe(false);
   // Once more a moment later it is meant for the agent.
-  clock.mockReturnValue(12_000);
+  clock.mockReturnValue(13_000);
   await userEvent.keyboard("{Escape}");
   await expect.poll(isStopped).toBe(true);
 });

@@ -5,7 +5,7 @@ import { useStopRequestPending } from "../state/stopRequests";
 import { moveFocus } from "../ui/keptFocus";
 import { isComposingKey, isLayerOpen } from "../ui/layers";
 import { isApplePlatform } from "../ui/shortcuts";
-import { isSecondEscape } from "../ui/typing";
+import { isRepeatedEscape } from "../ui/typing";
 import { placeholderKey } from "./composerModel";
 import { SendControls } from "./controls/SendControls";
 import { useWindowForeground } from "./controls/useWindowForeground";
@@ -75,7 +75,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
         return true;
       case "stop":
         // Escape closes an open menu first. Only a later press stops the work.
-        if (isLayerOpen() || isSecondEscape(event)) return false;
+        if (isLayerOpen() || isRepeatedEscape()) return false;
         if (!isStopping && !facts.readOnly) void stop();
         return true;
       case "insert-line-break": {

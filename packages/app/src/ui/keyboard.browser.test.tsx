@@ -737,7 +737,8 @@ test.each([
   [["text"], " on", "Half on"],
   [["tab"], " on", "Half on"],
   [["address", "page", "text"], " on", "Half on"],
-  [["tab"], "{ArrowDown} on", "Half"],
+  [["tab"], "{ArrowDown} on", "Halfon"],
+  [[], "{Tab} on", "Halfon"],
   [["address"], " on", "Half"],
   [["page"], " on", "Half"],
   [["opening"], " on", "Half"],
@@ -949,7 +950,12 @@ test("a menu or dialog that interrupts a sentence takes none of its keys, and re
   await expect.poll(focused).toBe("menu");
   await press(" sen");
   await userEvent.click(get("menu"));
-  await press("s{Backspace}");
+  // The window has shortcuts on digits, which must not get this one.
+  const onWindowKey = vi.fn();
+  window.addEventListener("keydown", onWindowKey, { once: true });
+  await press("2");
+  expect(onWindowKey).not.toHaveBeenCalled();
+  await press("{Backspace}");
   expect([words(), choose.mock.calls]).toEqual(["Half a sen", []]);
   // Nor does the space bar open the menu again when nobody was writing.
   get("words").blur();
@@ -974,13 +980,36 @@ test("a menu or dialog that interrupts a sentence takes none of its keys, and re
   await expect.poll(focused).toBe("dialog");
   await press(" x{Enter}{Escape}.");
   expect([words(), choose.mock.calls.length]).toEqual(["Half a sentence.", 1]);
-  // The same after a click on the empty page.
-  await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
-  await userEvent.click(get("ask"));
-  await expect.poll(focused).toBe("dialog");
-  await press("{Escape}");
-  expect(focused()).toBe("words");
 });
+
+test.each(["menu", "ask"])(
+  "Escape leads from what the %s button has opened back to the text that was clicked",
+  async (id) => {
+    await show(
+      <>
+        <Writer onChoose={() => {}} />
+        <p tabIndex={-1} data-testid="text">
+          Ebb
+        </p>
+      </>,
+    );
+    await userEvent.click(get("words"));
+    await press("{End}");
+    await userEvent.click(get("text"));
+    await userEvent.click(get(id));
+    await expect.poll(focused).not.toBe("text");
+    await press("{Escape}");
+    await expect.poll(focused).toBe("text");
+    await press("{Enter} sentence");
+    expect(get("words")).toHaveProperty("value", "Half a sentence");
+    // After a click on nothing the button has the keys.
+    await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
+    await userEvent.click(get(id));
+    await expect.poll(focused).not.toBe(id);
+    await press("{Escape}");
+    await expect.poll(focused).toBe(id);
+  },
+);
 
 function Preview({ isExpanded }: { isExpanded: boolean }) {
   const cover = useRef<HTMLElement>(null);

@@ -19,10 +19,11 @@ test("the next focus wraps at both ends and enters from outside", () => {
   }
 });
 
-test("focus returns to the preferred element, else to the one from before, as long as they exist", () => {
+test("focus returns to where it was, else to the trigger, as long as they exist", () => {
   const [here, gone] = [{ isConnected: true }, { isConnected: false }];
+  const before = { isConnected: true };
+  expect(focusReturnTarget(here, before)).toBe(before);
   expect(focusReturnTarget(here, gone)).toBe(here);
-  expect(focusReturnTarget(gone, here)).toBe(here);
   expect(focusReturnTarget(undefined, gone)).toBeUndefined();
 });
 

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { useLatest } from "./hooks";
-import { findWriter, isByMouse, isTextField } from "./writers";
+import { isByMouse, isTextField } from "./writers";
 
 const FOCUSABLE_SELECTOR = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"].join(",");
 
@@ -65,20 +65,17 @@ export function nextFocusIndex(count: number, current: number, backwards: boolea
   return backwards ? (current + count - 1) % count : (current + 1) % count;
 }
 
-/** Where the focus goes when a layer closes: a field in which the user was writing comes before `preferred`. */
-export function focusReturnTarget<T extends { isConnected: boolean; matches?(selector: string): boolean }>(
-  preferred: T | null | undefined,
+/** Where the focus goes when a layer closes: back to where it was, or to `trigger` if that has gone. */
+export const focusReturnTarget = <T extends { isConnected: boolean }>(
+  trigger: T | null | undefined,
   previous: T | null | undefined,
-): T | undefined {
-  if (previous?.isConnected && isTextField(previous)) return previous;
-  if (preferred?.isConnected) return preferred;
-  return previous?.isConnected ? previous : undefined;
-}
+): T | null | undefined => [previous, trigger].find((place) => place?.isConnected);
 
-export const focusedElement = () => (document.activeElement instanceof HTMLElement ? document.activeElement : null);
-
-/** What gets the focus back when a layer closes: the field in which the user was writing, else what had the focus. */
-const findOpener = () => findWriter() ?? focusedElement();
+/** What has the focus, if anything has. */
+export const focusedElement = () =>
+  document.activeElement instanceof HTMLElement && document.activeElement !== document.body
+    ? document.activeElement
+    : null;
 
 /**
  * What gets the focus in a new layer: `place`, such as its first button. But the layer itself, if the user was writing
@@ -88,10 +85,7 @@ function firstFocus(place: HTMLElement, layer: HTMLElement, opener: Element | nu
   return (unasked || isByMouse()) && isTextField(opener) && !isTextField(place) ? layer : place;
 }
 
-/**
- * Gives a menu or popover the focus while it is open, then puts it back, unless something else has got it. Call this
- * after `useDismissibleLayer`, which first has to find the field in which the user was writing.
- */
+/** Gives a menu or popover the focus while it is open, then puts it back, unless something else has got it. */
 export function useLayerFocus(
   layerRef: ElementRef,
   findPlace: (layer: HTMLElement) => HTMLElement | null | undefined,
@@ -101,7 +95,7 @@ export function useLayerFocus(
   useEffect(() => {
     const layer = layerRef.current;
     if (!layer) return;
-    const previous = findOpener();
+    const previous = focusedElement();
     opener.current = previous;
     const place = latest.current(layer);
     if (place) firstFocus(place, layer, previous).focus({ preventScroll: true });
@@ -123,12 +117,12 @@ export function useFocusTrap(options: FocusTrapOptions): void {
   const { active, containerRef } = options;
   const latest = useLatest(options);
   // Read before the dialog is drawn: a field in it with `autoFocus` has the focus before any effect runs.
-  const opener = useMemo(() => (active ? findOpener() : null), [active]);
+  const opener = useMemo(() => (active ? focusedElement() : null), [active]);
 
   useEffect(() => {
     if (!active) return;
     const focused = focusedElement();
-    const previous = containerRef.current?.contains(focused) ? opener : findOpener();
+    const previous = containerRef.current?.contains(focused) ? opener : focusedElement();
     const trap = { isPaused: () => latest.current.paused === true };
     focusTraps.push(trap);
 
@@ -185,10 +179,11 @@ export const isLayerOpen = (): boolean => findTopLayer() !== undefined;
 export function useDismissibleLayer(options: DismissibleLayerOptions): void {
   const { open } = options;
   const latest = useLatest(options);
+  // Read before the layer is drawn, which may take the focus at once.
+  const opener = useMemo(() => (open ? focusedElement() : null), [open]);
 
   useEffect(() => {
     if (!open) return;
-    const writer = findWriter();
     const { layerRef } = latest.current;
     dismissLayers.push(layerRef);
     const isTop = () => findTopLayer() === layerRef;
@@ -209,7 +204,8 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       const layer = latest.current.layerRef.current;
       const button = event.target instanceof Element ? event.target.closest("button") : null;
       if (!button || !isByMouse() || !isTop() || !layer?.contains(focusedElement())) return;
-      if (!(writer && layer.contains(button)) && !latest.current.triggerRef?.current?.contains(button)) return;
+      if (!(isTextField(opener) && layer.contains(button)) && !latest.current.triggerRef?.current?.contains(button))
+        return;
       // A button also gets the focus by a click on its label. That isn't prevented, since it has to press the button.
       if (event.type === "mousedown") event.preventDefault();
       layer.focus({ preventScroll: true });
@@ -218,16 +214,19 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
     const isWritingOn = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, layer: HTMLElement): boolean => {
       const focus = focusedElement();
       const isHere = focus === layer || (key !== " " && layer.contains(focus) && !isTextField(focus));
-      return writer !== undefined && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
+      return isTextField(opener) && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
     };
     const onKeyDown = (event: KeyboardEvent): void => {
       const layer = latest.current.layerRef.current;
       if (!layer || !isTop() || event.defaultPrevented || isComposingKey(event)) return;
       if (event.key === "Escape") event.preventDefault();
       else if (!isWritingOn(event, layer)) return;
+      // The window has shortcuts on digits and "?".
+      else event.stopPropagation();
+      const focus = focusedElement();
       const trigger = latest.current.triggerRef?.current;
       latest.current.onDismiss();
-      focusReturnTarget(trigger, writer)?.focus();
+      if (!focus || layer.contains(focus)) focusReturnTarget(trigger, opener)?.focus();
     };
     document.addEventListener("pointerdown", onPointerDown, true);
     document.addEventListener("mousedown", onPress, true);
@@ -240,7 +239,7 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       document.removeEventListener("click", onPress, true);
       document.removeEventListener("keydown", onKeyDown);
     };
-  }, [open, latest]);
+  }, [open, latest, opener]);
 }
 
 export type LayerSide = "below" | "above" | "right" | "left";

@@ -66,25 +66,24 @@ function onKey({ key, shiftKey, isComposing }: KeyboardEvent): void {
 
 /** When Escape last gave up an input method's letters. */
 let givenUpAt = -DOUBLE_PRESS_MS;
-/** When it last closed something. */
-let closedAt = -DOUBLE_PRESS_MS;
+/** When it was last pressed. */
+let pressedAt = -DOUBLE_PRESS_MS;
+let isRepeated = false;
 
 /** Pressed twice to give up an input method's letters, Escape does nothing else: no work stops, and no text is lost. */
 function onEscape(event: KeyboardEvent): void {
   if (event.code !== "Escape") return;
+  isRepeated = event.timeStamp - pressedAt < DOUBLE_PRESS_MS;
+  pressedAt = event.timeStamp;
   if (isComposingKey(event)) givenUpAt = event.timeStamp;
   else if (event.timeStamp - givenUpAt < DOUBLE_PRESS_MS) {
     event.preventDefault();
     event.stopImmediatePropagation();
-  } else
-    setTimeout(() => {
-      // What it has closed has marked the key as used.
-      if (event.defaultPrevented) closedAt = event.timeStamp;
-    });
+  }
 }
 
-/** The press before has closed a menu or a dialog: this one isn't meant for the work below it. */
-export const isSecondEscape = ({ timeStamp }: { timeStamp: number }): boolean => timeStamp - closedAt < DOUBLE_PRESS_MS;
+/** Pressed several times to close a menu or a dialog, Escape isn't meant for the work below it. */
+export const isRepeatedEscape = (): boolean => isRepeated;
 
 export function watchTyping(signal: AbortSignal): void {
   const options = { capture: true, signal };

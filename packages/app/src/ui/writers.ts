@@ -29,11 +29,11 @@ export const COMPOSER = "[data-testid='composer-input']";
 const SELECTABLE = "[tabindex]:not([role='tab']),[data-testid='context-aside']";
 
 let isMouse = false;
-/** What the mouse was pressed on last. */
+/** What the mouse was pressed on last, until the user goes on from there with Tab, or in a list with the arrows. */
 let pressed: Element | undefined;
 /** Whether the last click or key was in `FILES`. It may have removed the place since. */
 let wasAtFiles = false;
-/** The field that a click has left. */
+/** The field that a click or the Tab key has left. */
 let left: HTMLElement | undefined;
 /** The empty field that was clicked last, until something is written. */
 let entered: Element | undefined;
@@ -60,7 +60,7 @@ export const findLetterTaker = () => document.activeElement?.closest(OWN_LETTERS
 /** The user has begun there, or is about to. After a commit or a command the next words are for the agent. */
 const isInUse = (field: Element): boolean => hasWords(field) || field === entered || field.matches(COMPOSER);
 
-/** Where the next letter goes: the field with the focus, or the one that a click has left. */
+/** Where the next letter goes: the field with the focus, or the one that was left. */
 export function findWriter(): HTMLElement | undefined {
   const { activeElement: focus } = document;
   if (focus instanceof HTMLElement && isTextField(focus)) return focus;
@@ -75,21 +75,20 @@ export function leadFocus(to: HTMLElement | null | undefined): void {
 }
 
 /**
- * While a view covers the field in which the user writes, the view has the focus: Enter would send text that can't be
- * seen. Afterwards the field gets it back.
+ * While a view covers what has the focus, the view has it: Enter would send text that can't be seen. Afterwards it goes
+ * back.
  */
 export function useCover(isCovering: boolean, ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const cover = ref.current;
-    const field = isCovering ? findWriter() : undefined;
-    if (!cover || !field || cover.contains(field)) return;
-    left = undefined;
-    if (!cover.contains(document.activeElement)) cover.focus({ preventScroll: true });
+    const { activeElement: covered } = document;
+    if (!isCovering || !cover || !(covered instanceof HTMLElement) || cover.contains(covered)) return;
+    cover.focus({ preventScroll: true });
     return () => {
       const { activeElement: focus, body } = document;
       // Unless the user is writing in the view that covered it.
       const isFree = focus === body || (cover.contains(focus) && !focus?.matches(":read-write"));
-      if (isFree) field.focus({ preventScroll: true });
+      if (isFree) covered.focus({ preventScroll: true });
     };
   }, [isCovering, ref]);
 }
@@ -103,20 +102,26 @@ const isOnScrollbar = ({ target, offsetX, offsetY }: MouseEvent): boolean =>
 
 /** Whether the focus stays where it is when the user presses this button, or a scrollbar, in mid-sentence. */
 function keepsFocus(button: Element | null | undefined): boolean {
+  const { activeElement: focus, body } = document;
   const field = findWriter();
-  if (!field) return false;
+  if (!field || focus === body) return false;
   // After a click on an answer Enter is meant for the question: it must not send the begun prompt.
   if (field.matches(COMPOSER) && button?.closest(".question-panel")) return false;
   // In a conversation only a field in use keeps the focus. If a text did, Enter would answer the card that waits.
-  return !button?.closest(THREAD_VIEW) || (field === document.activeElement && isInUse(field));
+  return !button?.closest(THREAD_VIEW) || (field === focus && isInUse(field));
+}
+
+/** The user may leave the field that has the focus. */
+function noteField(): void {
+  const { activeElement: focus } = document;
+  if (focus instanceof HTMLElement && isTextField(focus) && !focus.matches(IN_SEARCH)) left = focus;
 }
 
 function onPress(event: MouseEvent): void {
   isMouse = true;
-  const { activeElement: focus } = document;
   pressed = event.target instanceof Element ? event.target : undefined;
   wasAtFiles = Boolean(pressed?.closest(FILES));
-  if (focus instanceof HTMLElement && isTextField(focus) && !focus.matches(IN_SEARCH)) left = focus;
+  noteField();
   const button = pressed?.closest(BUTTON);
   // A disabled button gets a `pointerdown`, but no `mousedown`.
   const isPress = event.type === (button?.matches(":disabled") ? "pointerdown" : "mousedown");
@@ -139,9 +144,10 @@ function onKey(event: KeyboardEvent): void {
   isMouse = false;
   wasAtFiles = Boolean(focus?.closest(FILES));
   const field = findWriter();
-  // Nobody begins with a blank: it ticks or scrolls what was clicked. An empty composer gets only what no card takes:
-  // `prompts/focus.ts` sees to that.
-  const isInPlace = focus?.matches(IN_SEARCH) || (!hasWords(field) && (key === " " || field?.matches(COMPOSER)));
+  // Nobody begins with a blank: it ticks or scrolls what was clicked. And it presses what keys have led to.
+  const isPress = key === " " && !(pressed && hasWords(field));
+  // An empty composer gets only what no card takes: `prompts/focus.ts` sees to that.
+  const isInPlace = isPress || focus?.matches(IN_SEARCH) || (!hasWords(field) && field?.matches(COMPOSER));
   if (isText(event) && !isInPlace) {
     if (field && field !== focus) {
       field.focus({ preventScroll: true });
@@ -150,8 +156,12 @@ function onKey(event: KeyboardEvent): void {
     }
     left = undefined;
   }
-  // With Tab, or the arrows in a list, the user goes on from what was clicked: the field is left for good.
-  if (key === "Tab" || (key.startsWith("Arrow") && focus?.matches(ARROW_ITEMS))) left = undefined;
+  if (key === "Tab" || (key.startsWith("Arrow") && focus?.matches(ARROW_ITEMS))) {
+    pressed = undefined;
+    noteField();
+    // An empty field is left for good: digits are for the window again.
+    if (!hasWords(left)) left = undefined;
+  }
 }
 
 /** "Select all" means the text that was clicked. The browser would take all others along, and the draft. */
