@@ -10,11 +10,12 @@ const PAGES: Record<string, string> = {
   "/": `<title>Tide tables</title><body style="background:#00f"><a href="/harbour" style="position:fixed;inset:0">Next</a>`,
   "/harbour": `<title>Harbour</title><body style="background:#0f0"><input style="position:fixed;inset:0 0 80%;width:100%">`,
   "/painted": `<title>Painted</title><link rel="stylesheet" href="paint.css">`,
+  "/worker.js": "onfetch = () => {};",
 };
 const requested = new Set<string | undefined>();
 const server = createServer(({ url }, response) => {
   requested.add(url);
-  const type = url?.endsWith(".css") ? "text/css" : "text/html";
+  const type = { css: "text/css", js: "text/javascript" }[url?.split(".")[1] ?? ""] ?? "text/html";
   response.writeHead(200, { "content-type": type, "cache-control": "max-age=3600" }).end(PAGES[url ?? ""] ?? "");
 });
 
@@ -155,16 +156,23 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   expect(await retry.isVisible()).toBe(true);
 });
 
-test("a page that is loaded again has its new styles, for the user and for the agent", async () => {
+test("a page that is loaded again has its new styles and its worker, for the user and for the agent", async () => {
   const paint = (colour: string) => {
     PAGES["/paint.css"] = `body { background: ${colour} }`;
   };
   paint("#f00");
   await browse(`${site}painted`);
   await expect.poll(shownColour).toBe("100");
+  const guests = await chromium.connectOverCDP(await app.run.guestsAddress());
+  const guest = guests.contexts()[0]?.pages()[0];
+  await guest?.evaluate(
+    "navigator.serviceWorker.register('worker.js').then(() => navigator.serviceWorker.ready).then(String)",
+  );
   paint("#0f0");
   await page.getByTestId("browser-pane").getByRole("button", { name: "重新加载" }).click();
   await expect.poll(shownColour).toBe("010");
+  expect(await guest?.evaluate("Boolean(navigator.serviceWorker.controller)")).toBe(true);
+  await guests.close();
   paint("#00f");
   await browse(`${site}painted`);
   await expect.poll(shownColour).toBe("001");

@@ -472,15 +472,18 @@ export const cases: Cases = {
 
   async "what a page of the application saves lands in the downloads folder, beside what is there"(tools) {
     if (IN_ELECTRON) return; // there the system's save dialog opens, which no test can answer
-    const { page } = await openPage(tools);
-    for (const name of ["export.md", "export (1).md"]) {
-      await page.run(
-        `{ const href = URL.createObjectURL(new Blob(["${name}"]));
-          Object.assign(document.createElement("a"), { href, download: "export.md" }).click() }`,
-      );
-      const file = join(tools.shell.app.folders.downloads, name);
-      await until(() => existsSync(file) && readFileSync(file, "utf8") === name);
+    const windows = [await openPage(tools), await openPage(tools)];
+    for (const [index, { page }] of windows.entries()) {
+      await page.run(`for (const text of ["${index}, first", "${index}, second"]) {
+        const href = URL.createObjectURL(new Blob([text]));
+        Object.assign(document.createElement("a"), { href, download: "export.md" }).click();
+      }`);
     }
+    const files = ["export.md", "export (1).md", "export (2).md", "export (3).md"];
+    const paths = files.map((name) => join(tools.shell.app.folders.downloads, name));
+    await until(() => paths.every(existsSync) && paths.every((path) => readFileSync(path).length > 0));
+    const texts = paths.map((path) => readFileSync(path, "utf8")).sort();
+    assert.deepEqual(texts, ["0, first", "0, second", "1, first", "1, second"]);
   },
 
   async "a page reads no file but its own assets"(tools) {

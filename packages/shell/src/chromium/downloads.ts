@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { copyFile, mkdir, rm } from "node:fs/promises";
+import { constants, copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import type { Dialogs, Download, SaveQuestion, Window } from "../port";
 import type { Browser } from "./browser";
@@ -47,8 +46,7 @@ export async function createDownloads({ browser, folder, dialogs, rules, source 
       else if (!completed) settle({ completed: false, cancelled: false, path });
       else {
         await mkdir(dirname(path), { recursive: true }); // there may be no downloads folder yet
-        await copyFile(file, path);
-        settle({ completed: true, cancelled: false, path });
+        settle({ completed: true, cancelled: false, path: await copyTo(path, file) });
       }
     } catch {
       settle({ completed: false, cancelled: false, path: path ?? "" });
@@ -57,14 +55,22 @@ export async function createDownloads({ browser, folder, dialogs, rules, source 
     }
   }
 
-  /** Without a dialog it is the proposed place, under a name that is free. */
-  async function choosePlace(window: Window, question: SaveQuestion): Promise<string | null> {
-    if (dialogs) return dialogs.save(window, question).catch(() => null);
-    const end = extname(question.path);
-    const start = question.path.slice(0, question.path.length - end.length);
-    let path = question.path;
-    for (let count = 1; existsSync(path); count += 1) path = `${start} (${count})${end}`;
-    return path;
+  const choosePlace = async (window: Window, question: SaveQuestion): Promise<string | null> =>
+    dialogs ? dialogs.save(window, question).catch(() => null) : question.path;
+
+  /** Without a dialog nobody agreed to replace a file: then the copy gets a name that is free. */
+  async function copyTo(place: string, file: string): Promise<string> {
+    const end = extname(place);
+    const start = place.slice(0, place.length - end.length);
+    for (let count = 0; ; count += 1) {
+      const path = count === 0 ? place : `${start} (${count})${end}`;
+      try {
+        await copyFile(file, path, dialogs ? 0 : constants.COPYFILE_EXCL);
+        return path;
+      } catch (error) {
+        if (!(error instanceof Error && "code" in error && error.code === "EEXIST")) throw error;
+      }
+    }
   }
 
   await browser.send("Browser.setDownloadBehavior", {

@@ -365,8 +365,11 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     };
     if (report[0] === "back") await travel(session, -1);
     else if (report[0] === "forward") await travel(session, 1);
-    else if (report[0] === "reload") session.tell("Page.reload", { ignoreCache: true });
-    else if (report[0] === "stop") session.tell("Page.stopLoading");
+    else if (report[0] === "reload") {
+      // A reload that ignores the cache would also leave out the page's service worker.
+      await session.send("Network.clearBrowserCache");
+      session.tell("Page.reload");
+    } else if (report[0] === "stop") session.tell("Page.stopLoading");
     else if (report[0] === "edit") page.edit(report[1]);
     else if (report[0] === "compose") {
       const [, text] = report;

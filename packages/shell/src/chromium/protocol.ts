@@ -45,6 +45,7 @@ export interface Commands {
   "Input.dispatchMouseEvent": [MouseEvent, unknown];
   "Input.imeSetComposition": [{ text: string; selectionStart: number; selectionEnd: number }, unknown];
   "Input.insertText": [{ text: string }, unknown];
+  "Network.clearBrowserCache": [undefined, unknown];
   "Network.enable": [undefined, unknown];
   "Network.emulateNetworkConditions": [
     { offline: boolean; latency: number; downloadThroughput: number; uploadThroughput: number },
@@ -65,7 +66,7 @@ export interface Commands {
   "Page.handleJavaScriptDialog": [{ accept: boolean; promptText?: string }, unknown];
   "Page.navigate": [{ url: string }, { frameId: string; loaderId?: string; errorText?: string; isDownload?: boolean }];
   "Page.navigateToHistoryEntry": [{ entryId: number }, unknown];
-  "Page.reload": [{ ignoreCache: boolean }, unknown];
+  "Page.reload": [undefined, unknown];
   "Page.screencastFrameAck": [{ sessionId: number }, unknown];
   "Page.setInterceptFileChooserDialog": [{ enabled: boolean }, unknown];
   "Page.setLifecycleEventsEnabled": [{ enabled: boolean }, unknown];

@@ -3,9 +3,10 @@
 import type { BridgeHost } from "../../bridge-host";
 import type { Point } from "../../port";
 import { type FromPage, type GuestReport, type PageSettings, pack, type ToPage, unpack } from "./channel";
-import { createGuestViews, drawSelects } from "./guest-view";
+import { createGuestViews } from "./guest-view";
 import { createLink } from "./link";
 import { createPageMenus } from "./menu";
+import { drawSelects } from "./selects";
 import { createPageShortcuts } from "./shortcuts";
 import { holdLinks, holdUnrequested, refuseDrops, selectedText, watchPage, whenUser } from "./watch";
 
