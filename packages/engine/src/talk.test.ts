@@ -66,7 +66,7 @@ test("each line of a prompt plays, and other text between them doesn't matter", 
 
 test("the last words say what didn't work", () => {
   expect(
-    closingText([{ tool: "bash", title: "x", result: "failed", detail: "no such \x1b[31mfile\x1b[39m\n" }]),
-  ).toContain("no such file");
+    closingText([{ tool: "bash", title: "x", result: "failed", detail: "\n M no such \x1b[31mfile\x1b[39m\n" }]),
+  ).toContain("\n M no such file\n");
   expect(closingText([{ tool: "bash", title: "x", result: "rejected", detail: "use ls" }])).toContain("use ls");
 });

@@ -251,7 +251,11 @@ const firstLines = (text: string) => text.split("\n", SHOWN_LINES);
 
 /** A paragraph of code with the end of a text; nothing for an empty one. */
 function quoted(text: string): string {
-  const end = stripVTControlCharacters(text).trimEnd().slice(-SHOWN_CHARACTERS);
+  // Of its beginning only empty lines go: the blank in " M a.ts" counts.
+  const end = stripVTControlCharacters(text)
+    .replace(/^\s*\n/, "")
+    .trimEnd()
+    .slice(-SHOWN_CHARACTERS);
   return end === "" ? "" : `\n\n\`\`\`\n${end}\n\`\`\``;
 }
 

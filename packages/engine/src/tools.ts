@@ -275,12 +275,10 @@ async function runInFront({ session, signal, report }: ToolCall, shells: Shells,
     const all = output + text;
     output = all.slice(-MAX_OUTPUT_CHARACTERS);
     omitted += all.length - output.length;
-    // Each report holds all of the output: the longer it is, the rarer they are, up to one a second.
-    const wait = REPORT_INTERVAL_MS + (1_000 * output.length) / MAX_OUTPUT_CHARACTERS;
     nextReport ??= setTimeout(() => {
       nextReport = undefined;
       report({ output });
-    }, wait);
+    }, REPORT_INTERVAL_MS);
   });
   clearTimeout(nextReport);
   const cut = omitted > 0 ? { truncated: true, outputOmitted: omitted } : {};

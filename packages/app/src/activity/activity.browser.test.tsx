@@ -92,14 +92,17 @@ test("of a long output only the lines near the view are laid out, and all of it 
   expect(getSelection()?.toString()).toBe(output);
 });
 
-test("a command that was stopped shows how far it got", async () => {
+test.each([
+  ["Tool execution aborted", "closed"],
+  ["Timed out", "open"],
+])("a command that was cut off shows how far it got: %s", async (error, row) => {
   const { place, show } = mount();
-  const stopped = toolPart("bash", { ...cutOff, metadata: { output: "Tide table 3 of 9\n" } });
+  const stopped = toolPart("bash", { status: "error", error, metadata: { output: "Tide table 3 of 9\n" } });
   const views = groupTerminalActivity(groupPartsForDisplay([stopped], "/work"));
   show(<RoutineActivityGroup id="rows" inline views={views} directory="/work" />);
-  await page.getByRole("button").click();
+  if (row === "closed") await page.getByRole("button").click();
   const result = () => place.querySelector('[data-testid="terminal-command-result"] pre')?.textContent;
-  await expect.poll(result).toContain("Tide table 3 of 9");
+  await expect.poll(result).toBe(`Tide table 3 of 9\n\n${error}`);
 });
 
 test("of a turn's steps only those render again that show something new", () => {

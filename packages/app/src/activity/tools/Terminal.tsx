@@ -13,7 +13,7 @@ import {
 } from "../../thread/models/displayItems";
 import { textField, toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
-import { describeToolInterruption } from "../../thread/models/toolStatus";
+import { bashExitCode, describeToolInterruption } from "../../thread/models/toolStatus";
 import { Button } from "../../ui/Button";
 import { CommandOutput } from "../../ui/CommandOutput";
 import { stripAnsi } from "../../util/text";
@@ -130,8 +130,7 @@ const PARTIAL_OUTPUT_CHARS = 16_384;
 
 /** What a command has written until now, or until it was cut off. */
 function partialOutput(part: ToolPart): string | undefined {
-  const { status, metadata } = toolFields(part);
-  const output = status === "running" || describeToolInterruption(part) ? textField(metadata, "output") : undefined;
+  const output = textField(toolFields(part).metadata, "output");
   if (!output?.trim()) return undefined;
   const tail = output.slice(-PARTIAL_OUTPUT_CHARS);
   return (tail.length < output.length ? "…\n" : "") + tail;
@@ -144,11 +143,11 @@ function TerminalCommandDetail(props: {
 }) {
   const { item, status } = props;
   const { part, view } = item;
-  const output = textField(asPlainRecord(part.state), "output");
   const interruption = describeToolInterruption(part);
-  const written = output || partialOutput(part);
+  const written = textField(asPlainRecord(part.state), "output") || partialOutput(part);
   const error = view.kind === "tool" && view.error;
-  const text = (interruption ? [written, error] : [error || written]).filter(Boolean).join("\n");
+  // Without an exit code it was cut off, by a stop or a time limit.
+  const text = (bashExitCode(part) === undefined ? [written, error] : [error || written]).filter(Boolean).join("\n");
   const result = useMemo(() => redactKeyValueSecrets(stripAnsi(text)), [text]);
   return (
     <ActivityPayload error={status === "error" && !isUnsuccessfulExit(part)}>

@@ -524,10 +524,11 @@ test("the window's terminals that no session shows come back together", async ()
     requests.push(open("terminal", sessionID));
     render({ sessionID, requests: [...requests] });
   };
-  list(["one", "running"]);
+  const made = ["one", "two"];
+  world.engine.answer({ post: "/pty", reply: () => ({ id: made.shift() }) });
   ask("");
   await expect.poll(tabs).toEqual(["terminal:one", "workflow"]);
-  list(["one", "exited"], ["two", "running"]);
+  list(["one", "exited"]);
   ask("");
   await expect.poll(tabs).toContain("terminal:two");
   list(["one", "running"], ["two", "running"], ["another window's", "running"]);

@@ -20,6 +20,7 @@ import { resolveWorkspaceReference } from "../../thread/models/referenceResolver
 import { resolveSubagentTarget, sessionOfTarget } from "../../thread/models/tasks/subagents";
 import { isByMouse, isTextField } from "../../ui/writers";
 import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
+import { windowStorage } from "../../util/storage";
 import { createStore, type Store } from "../../util/store";
 import type { PreviewSelection } from "../preview/records";
 import { newTerminals } from "../terminal/newTerminals";
@@ -100,8 +101,8 @@ export interface PanelParts {
 
 /** Kept beyond the panel, which goes while the home view is on show: the shell still has its requests afterwards. */
 const applied = new WeakSet<PanelRequest | WorkspacePreview>();
-/** Those that this window has shown. Closing one also ends it in other windows. */
-const ownTerminals = new Set<string>();
+/** Marks the terminals that this window has made: closing one also ends it in other windows. */
+const OWN_TERMINAL_PREFIX = "ostrel.terminal:";
 
 export function createPanelController({ runtime, host }: PanelParts): PanelController {
   const { api, store } = runtime;
@@ -174,7 +175,6 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     if (!isTextField(document.activeElement)) focusWhenDrawn(tab, focus);
   };
   const showTerminal = (record: model.TerminalRecord) => {
-    ownTerminals.add(record.id);
     update((now) => model.showTerminal(now, record));
     const { activeTab } = tabs();
     openedFocus.aim(() => tabs().activeTab === activeTab && focusTerminal(record.id));
@@ -197,6 +197,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     try {
       const { id } = await api.createPty(place.directory);
       newTerminals.add(id);
+      windowStorage.write(OWN_TERMINAL_PREFIX + id, "own");
       if (state.getSnapshot().owner !== place.owner) return;
       if (tabs().activeTab === place.tabs.activeTab) showTerminal({ id });
       // Something else was opened meanwhile, and stays on show.
@@ -219,7 +220,8 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       // Those of this window that no session shows come along: nothing else leads back to what runs in them.
       const elsewhere = rememberedTerminalTabs(state.getSnapshot().directory);
       const forgotten = liveTerminals().filter(
-        (record) => ownTerminals.has(record.id) && !elsewhere.has(model.terminalTabOf(record).id),
+        (record) =>
+          windowStorage.read(OWN_TERMINAL_PREFIX + record.id) && !elsewhere.has(model.terminalTabOf(record).id),
       );
       update((now) => [live, ...forgotten].reduce(model.showTerminal, now));
     }

@@ -1,9 +1,9 @@
 import { Activity, Check, CircleX, Flag, ListTodo, ShieldQuestion, SquareTerminal, Wrench } from "lucide-react";
-import { getLocale, translate, translateDynamic } from "../../i18n/translate";
+import { getLocale, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { EMPTY_LIST, useBatchedRuntimeState } from "../../runtime/provider/hooks";
 import { BrandMark } from "../../ui/brand/BrandMark";
-import { type ActivityTraceItem, activityTraceMeta, buildActivityTrace } from "./activityTrace";
+import { type ActivityTraceItem, activityTraceMeta, activityTraceTitle, buildActivityTrace } from "./activityTrace";
 import type { PaneProps } from "./paneProps";
 import "./panes.css";
 
@@ -48,8 +48,9 @@ export function ActivityTracePane({ directory, sessionID }: PaneProps) {
 }
 
 function TraceRow({ item }: { readonly item: ActivityTraceItem }) {
-  const { kind, title, state, time } = item;
+  const { kind, state, time } = item;
   const KindIcon = KIND_ICONS[kind];
+  const title = activityTraceTitle(item);
   return (
     <li data-state={state}>
       <StateMarker state={state} />
@@ -57,7 +58,7 @@ function TraceRow({ item }: { readonly item: ActivityTraceItem }) {
         <span className="trace-title">
           <KindIcon className={`i i-s state-${state}`} aria-hidden="true" />
           <span className="cut" title={title}>
-            {title || translateDynamic(`trace.${kind}`)}
+            {title}
           </span>
         </span>
         <small>

@@ -7,6 +7,7 @@ import type {
   ToolPart,
 } from "@ostrel/protocol/engine";
 import { translate, translateDynamic } from "../../i18n/translate";
+import { redactCommandSecrets } from "../../thread/models/commandSecrets";
 import { type PartsByMessage, partsOf, toolFields } from "../../thread/models/records";
 
 /** One list of all that a session is doing and has done. */
@@ -130,6 +131,12 @@ function trimTrace(items: readonly ActivityTraceItem[]): readonly ActivityTraceI
   const byRank = [...firsts, ...items.filter(isTimed), ...items.filter((item) => !isTimed(item))];
   const chosen = new Set([...new Set(byRank)].slice(0, MAX_ACTIVITY_TRACE_ITEMS));
   return items.filter((item) => chosen.has(item));
+}
+
+/** A tool call or a command may be titled by the command itself. */
+export function activityTraceTitle({ kind, title }: ActivityTraceItem): string {
+  const shown = kind === "tool" || kind === "shell" ? redactCommandSecrets(title) : title;
+  return shown || translateDynamic(`trace.${kind}`);
 }
 
 export function activityTraceMeta({ kind, detail, state }: ActivityTraceItem): string {

@@ -2,7 +2,7 @@ import type { ShellRecord, TodoItem } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { speakEnglish } from "../../../test/language";
 import { answerMessage, partsIn, toolPart } from "../../../test/records";
-import { type ActivityTraceInput, activityTraceMeta, buildActivityTrace } from "./activityTrace";
+import { type ActivityTraceInput, activityTraceMeta, activityTraceTitle, buildActivityTrace } from "./activityTrace";
 import { planModel } from "./PlanPane";
 
 const todo = (id: string, status: TodoItem["status"], content = id): TodoItem => ({
@@ -71,4 +71,11 @@ test("each kind says how it stands", () => {
     ["pending", "Goal · paused · 3/10"],
     ["error", "Command · Exit code ?"],
   ]);
+});
+
+test("neither a command nor the call that ran it shows a password", () => {
+  const command = "DB_PASSWORD=tide make";
+  const parts = partsIn("msg_a", toolPart("bash", { title: command }));
+  const titles = trace({ partsByMessageID: parts, shells: [shell({ command })] }).map(activityTraceTitle);
+  expect(titles).toEqual(["DB_PASSWORD=[REDACTED] make", "DB_PASSWORD=[REDACTED] make"]);
 });

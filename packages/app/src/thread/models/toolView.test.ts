@@ -27,7 +27,7 @@ test("a patch is titled by its first file", () => {
 });
 
 test("a running command shows its last line, a finished one its output", () => {
-  const output = "start\n 50 %\r\u001b[32mdone\u001b[0m\n\n\n";
+  const output = "start\n 50 %\r\u001b[32mdone\n\u001b[0m\n\n";
   expect(runningOutputPreview(toolPart("bash", { status: "running", metadata: { output } }))).toBe("done");
   const finished = buildToolView(toolPart("bash", { metadata: { output }, output }));
   expect(finished).toMatchObject({ output });

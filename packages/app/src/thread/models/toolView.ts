@@ -172,15 +172,17 @@ function connectionTarget({ input, metadata }: ToolFields): string | undefined {
 // Output
 
 const PREVIEW_MAX_CHARS = 120;
+/** A command may have written megabytes. */
+const PREVIEW_SOURCE_CHARS = 30_000;
 
-/** The last line that a running command has written. A progress bar begins its line anew: its latest state is shown. */
+/** The last line that a running command has written; of a progress bar, its latest state. */
 export function runningOutputPreview(part: ToolPart): string | undefined {
   if (part.tool !== "bash" && part.tool !== "ssh_exec") return undefined;
   const { status, metadata } = toolFields(part);
   const output = status === "running" ? textField(metadata, "output") : undefined;
-  const text = output?.trimEnd() ?? "";
-  const line = text.slice(Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1);
-  return stripAnsi(line).trim().slice(0, PREVIEW_MAX_CHARS) || undefined;
+  const text = stripAnsi(output?.slice(-PREVIEW_SOURCE_CHARS) ?? "").trimEnd();
+  const line = text.slice(text.lastIndexOf("\n") + 1);
+  return line.trim().slice(0, PREVIEW_MAX_CHARS) || undefined;
 }
 
 /** How much a look-around found; in English everywhere, like the tools' own output. */
