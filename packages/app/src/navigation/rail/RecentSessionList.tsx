@@ -1,6 +1,6 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { ChevronRight } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { useUnreadSessionKeys } from "../../session/lifecycle/attention";
@@ -61,6 +61,27 @@ export interface RecentSessionListProps {
   readonly onSelect: ((directory: string, sessionID: string) => Promise<boolean>) | undefined;
 }
 
+/**
+ * From the first menu of a row until the user goes elsewhere, projects keep their places, and the section above them its
+ * height: who deletes several conversations at the same place of the screen would meet those of another project.
+ */
+function useHeldPlaces(isMenuOpen: boolean) {
+  const sectionRef = useRef<HTMLElement>(null);
+  const [heldHeight, setHeldHeight] = useState<number>();
+  const isWaiting = heldHeight !== undefined && !isMenuOpen;
+  useEffect(() => {
+    if (!isWaiting) return;
+    const listeners = new AbortController();
+    const release = ({ target }: Event) => {
+      if (!(target instanceof Element && target.closest(".project-rail"))) setHeldHeight(undefined);
+    };
+    for (const type of ["pointermove", "keydown"]) window.addEventListener(type, release, listeners);
+    return () => listeners.abort();
+  }, [isWaiting]);
+  const hold = useCallback(() => setHeldHeight(sectionRef.current?.getBoundingClientRect().height ?? 0), []);
+  return { sectionRef, heldHeight, hold };
+}
+
 /** What goes on in all projects: first what runs or was used last, then each project by itself. */
 export function RecentSessionList(props: RecentSessionListProps) {
   const { catalog, filters, actions, onSelect } = props;
@@ -84,10 +105,13 @@ export function RecentSessionList(props: RecentSessionListProps) {
     () => orderRecentSection(rows, order, Math.max(clock, Date.now())),
     [rows, order, clock],
   );
-  const groups = useMemo(
-    () => groupRecentSessions(rows, catalog.directories, filters, today, memory.lastUses),
-    [rows, catalog.directories, filters, today, memory],
+  const latestGroups = useMemo(
+    () => groupRecentSessions(rows, catalog.directories, filters, today),
+    [rows, catalog.directories, filters, today],
   );
+  const { sectionRef, heldHeight, hold } = useHeldPlaces(isMenuOpen);
+  const places = useKeyed([heldHeight !== undefined || latestGroups], () => latestGroups.map((each) => each.directory));
+  const groups = latestGroups.toSorted((a, b) => places.indexOf(a.directory) - places.indexOf(b.directory));
   const sectionKeys = useSameWhileEqual(section.map(recentRowKey));
   useEffect(() => {
     if (!isSettled) return;
@@ -104,9 +128,12 @@ export function RecentSessionList(props: RecentSessionListProps) {
       openWindow: openWindow && ((session) => openWindow(session.directory, session)),
       fork: fork && ((session) => fork(session.directory, session)),
       remove: actions && ((session) => void remove(session, () => actions.remove(session.directory, session))),
-      menuChange: setMenuOpen,
+      menuChange(isOpen) {
+        setMenuOpen(isOpen);
+        hold();
+      },
     };
-  }, [actions, onSelect, open, remove]);
+  }, [actions, onSelect, open, remove, hold]);
   const toggle = (directory: string, flag: keyof RecentGroupView) => {
     const change = { [flag]: !views.get(directory)?.[flag] };
     setViews(withGroupView(views, directory, change));
@@ -167,9 +194,11 @@ export function RecentSessionList(props: RecentSessionListProps) {
           </Button>
         </SessionLine>
       )}
-      {section.length > 0 && (
+      {(section.length > 0 || Boolean(heldHeight)) && (
         <section
+          ref={sectionRef}
           className="recent-section"
+          style={{ minHeight: heldHeight }}
           aria-label={translate("sessions.recentHeading")}
           data-testid="recent-section"
         >

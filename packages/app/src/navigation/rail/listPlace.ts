@@ -12,8 +12,6 @@ export const listMemoryOf = perOwner((_runtime: EngineRuntime) => ({
   places: new Map<string, ListPlace>(),
   /** How far the list of projects is unfolded. */
   projectPages: 1,
-  /** When each project was last used. */
-  lastUses: new Map<string, number>(),
 }));
 
 const topOf = (element: Element) => element.getBoundingClientRect().top;

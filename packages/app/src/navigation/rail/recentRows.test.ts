@@ -68,12 +68,3 @@ test("projects stand in the order of their last use, those without a conversatio
   expect(groupsOf()).toEqual(["/b: b1", "/a: a2 a1", "/empty: "]);
   expect(groupsOf({ direction: "asc" })[1]).toBe("/a: a1 a2");
 });
-
-test.each(["all", "today"] as const)("a project keeps its place while its rows are deleted, filter: %s", (date) => {
-  const rows = [row("a1", 1), row("b1", 2, { directory: "/b" }), row("a2", 40)];
-  const lastUses = new Map<string, number>();
-  const filter = { ...DEFAULT_SESSION_FILTER, date };
-  const listed = (left: readonly RecentSessionRow[]) =>
-    groupRecentSessions(left, ["/b", "/a"], filter, NOW, lastUses).map(({ directory }) => directory);
-  for (const left of [rows, rows.slice(1), rows.slice(1, 2)]) expect(listed(left)).toEqual(["/a", "/b"]);
-});

@@ -128,21 +128,17 @@ export interface RecentProjectGroup {
   /** Inside the filter's days, in the filter's order. */
   readonly rows: readonly RecentSessionRow[];
   readonly allRows: readonly RecentSessionRow[];
-  /** Also of rows that are gone; -1 when there was none, as is the next one. */
+  /** -1 without a row, as is the next one. */
   readonly latestUsage: number;
   readonly latestCreated: number;
 }
 
-/**
- * One group for each project, the last used first; projects without a row stand at the end. `lastUses` is kept up here:
- * a project stays in its place while its conversations are deleted one after the other.
- */
+/** One group for each project, the last used first; projects without a row stand at the end. */
 export function groupRecentSessions(
   rows: readonly RecentSessionRow[],
   directories: readonly string[],
   filter: SessionFilter,
   today: number,
-  lastUses = new Map<string, number>(),
 ): readonly RecentProjectGroup[] {
   const start = sessionFilterStartTime(filter.date, today);
   const byID = (a: RecentSessionRow, b: RecentSessionRow) => a.session.id.localeCompare(b.session.id);
@@ -156,19 +152,17 @@ export function groupRecentSessions(
   };
   const groups = directories.map((directory) => {
     const allRows = sorted.filter((row) => row.directory === directory);
-    const latestUsage = Math.max(lastUses.get(directory) ?? -1, ...allRows.map(rowUsageTime));
-    lastUses.set(directory, latestUsage);
     return {
       directory,
       allRows,
       rows: arrange(allRows.filter((row) => rowUsageTime(row) >= start)),
-      latestUsage,
+      latestUsage: Math.max(-1, ...allRows.map(rowUsageTime)),
       latestCreated: Math.max(-1, ...allRows.map(createdTime)),
     };
   });
   // Sorting is stable: where both times agree, the catalogue's order stays.
-  const placed = groups
-    .filter(({ latestUsage }) => latestUsage >= start)
+  const filled = groups
+    .filter((group) => group.rows.length > 0)
     .sort((a, b) => b.latestUsage - a.latestUsage || b.latestCreated - a.latestCreated);
-  return [...placed, ...groups.filter(({ latestUsage }) => latestUsage < start)];
+  return [...filled, ...groups.filter((group) => group.rows.length === 0)];
 }

@@ -367,6 +367,12 @@ test("a picked folder becomes a workspace; without a dialog for folders a typed 
   await picked.settle();
   expect(await adding).toBe(true);
   expect(picked.shown).toMatchObject({ directory: "/new ", view: "home" });
+  // To a worktree and back.
+  for (const directory of ["/new -work", "/new "]) {
+    void picked.mounted.tabs.selectEnvironment(directory);
+    await picked.settle();
+    expect(picked.shown.directory).toBe(directory);
+  }
 
   const typed = testWindow({ storage: LISTED, sessions: SESSIONS });
   await typed.settle();

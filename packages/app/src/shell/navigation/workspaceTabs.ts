@@ -234,8 +234,7 @@ export function createWorkspaceTabs(
       if (claimStartDirectory()) enlistCurrent();
       setView("work");
     },
-    async selectEnvironment(wanted) {
-      const target = wanted.trim();
+    async selectEnvironment(target) {
       if (!target || target === directory) return;
       const intent = beginIntent();
       memory.markSwitch(target, mode(), intent);
