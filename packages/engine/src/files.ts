@@ -69,10 +69,9 @@ async function readContent(path: string): Promise<FileContent> {
 
 /** Names that hold the words of the query come first, shorter ones before longer ones. */
 function findFiles(files: string[], query: string, limit: number): string[] {
-  // Names from a Mac hold "ü" as two signs, typed text as one.
-  const wanted = query.trim().toLowerCase().normalize();
+  const wanted = query.trim().toLowerCase();
   const rank = (file: string) => {
-    const path = file.toLowerCase().normalize();
+    const path = file.toLowerCase();
     const name = path.slice(path.lastIndexOf("/") + 1);
     if (name === wanted) return 0;
     if (name.startsWith(wanted)) return 1;

@@ -36,3 +36,8 @@ test("a Chinese word counts alike wherever it stands", () => {
   const titles = ["修复港口水位计的读数漂移", "水位监测", "读数"];
   expect(fuzzyFilter("水位", titles, (title) => [title])).toEqual(titles.slice(0, 2));
 });
+
+test("a name from a Mac, with its accents as signs of their own, is found as it is typed", () => {
+  const name = "Übung".normalize("NFD");
+  expect(fuzzyFilter("übung", [name, "Notes"], (each) => [each])).toEqual([name]);
+});

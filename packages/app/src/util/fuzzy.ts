@@ -1,3 +1,5 @@
+import { searchable } from "./text";
+
 /** These scripts set no blanks: any of their signs may begin a word. */
 const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
 
@@ -31,10 +33,10 @@ function abbreviationSpan(word: string, text: string, start: number): number | u
  * must fit one of an item's texts: as it stands, or as the abbreviation of a word in it.
  */
 export function fuzzyFilter<T>(query: string, items: readonly T[], textsOf: (item: T) => readonly string[]): T[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const words = searchable(query).split(/\s+/).filter(Boolean);
   if (words.length === 0) return [...items];
   const rated = items.flatMap((item) => {
-    const texts = textsOf(item).map((text) => text.toLowerCase());
+    const texts = textsOf(item).map(searchable);
     let total = 0;
     for (const word of words) {
       const distances = texts.flatMap((text) => distanceOf(word, text) ?? []);

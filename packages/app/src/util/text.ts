@@ -9,6 +9,9 @@ export function stripAnsi(text: string): string {
   return text.replace(TERMINAL_CODE, "").replace(/\r+\n?/g, "\n");
 }
 
+/** For comparing what was typed with names: in lower case, and with "ü" as one sign, which names from a Mac hold as two. */
+export const searchable = (text: string): string => text.normalize("NFKC").toLowerCase();
+
 /** Signs of Chinese, Japanese and Korean, which have no blanks between words, for a class of a pattern. */
 export const ASIAN = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Bopo}\u3001-\u303f\uff01-\uffef`;
 

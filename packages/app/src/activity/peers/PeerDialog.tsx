@@ -20,6 +20,7 @@ import { Dialog } from "../../ui/Dialog";
 import { Disclosure } from "../../ui/Disclosure";
 import { SearchField, TextArea } from "../../ui/Field";
 import type { ElementRef } from "../../ui/layers";
+import { searchable } from "../../util/text";
 import {
   EMPTY_PEER_DRAFT,
   isAcceptedReceipt,
@@ -194,9 +195,9 @@ function Picker(props: { readonly dialog: PeerDialogState; readonly search: { cu
   const { dialog, search } = props;
   const { targets, phase, edit, reload } = dialog;
   const [query, setQuery] = useState("");
-  const wanted = query.toLowerCase();
+  const wanted = searchable(query);
   const matches = targets.filter(({ name, ref, directory }) =>
-    `${name} ${ref} ${directory}`.toLowerCase().includes(wanted),
+    searchable(`${name} ${ref} ${directory}`).includes(wanted),
   );
   return (
     <>

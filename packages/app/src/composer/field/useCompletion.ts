@@ -79,7 +79,7 @@ export interface Completion {
  */
 function isMeant({ query, isSure }: CompletionTrigger, path: string): boolean {
   const name = pathBaseName(path);
-  return isSure || [name, name.toLowerCase()].some((each) => each.startsWith(query));
+  return isSure || [name, name.toLowerCase()].some((each) => each.normalize().startsWith(query.normalize()));
 }
 
 export function useCompletion(core: ComposerCore, state: ComposerState, mode: WorkspaceMode = "code"): Completion {

@@ -16,6 +16,7 @@ import { Row } from "../../ui/List";
 import { Spinner } from "../../ui/StateMark";
 import { isGone } from "../../util/engineHttp";
 import { pathBaseName, workspaceRelativePath } from "../../util/paths";
+import { searchable } from "../../util/text";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
 import { ROW_PX, useRowWindow } from "./useRowWindow";
 import "./FilesPanel.css";
@@ -103,9 +104,8 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
 
   const shown = listing?.key === key ? listing : undefined;
   const folderName = pathBaseName(directory);
-  // Names from a Mac hold "ü" as two signs, typed text as one.
-  const wanted = query.trim().toLowerCase().normalize();
-  const nodes = (shown?.nodes ?? []).filter(({ name }) => name.toLowerCase().normalize().includes(wanted));
+  const wanted = searchable(query.trim());
+  const nodes = (shown?.nodes ?? []).filter(({ name }) => searchable(name).includes(wanted));
   const { start, end, onScroll } = useRowWindow(list, nodes.length);
   const navigate = (next: string) => {
     lastPaths.set(directory, next);

@@ -25,6 +25,17 @@ test("requests name the workspace and encode what comes from outside", async () 
   ]);
 });
 
+test("a file whose name comes from a Mac is found as it is typed, and each file once", async () => {
+  const files = ["plan für.md", "für.md".normalize("NFD")];
+  const reply = ({ path }: { path: string }) => {
+    const query = new URLSearchParams(path.split("?")[1]).get("query") ?? "";
+    return files.filter((file) => file.includes(query));
+  };
+  const { api } = client({ get: "/find/file", reply });
+  expect(await api.findFiles("/w", "für")).toEqual(files);
+  expect(await api.findFiles("/w", "md")).toEqual(files);
+});
+
 test.each([
   ["reject", "  too risky ", { reply: "reject", message: "too risky" }],
   ["reject", "   ", { reply: "reject" }],

@@ -259,8 +259,14 @@ export function createEngineClient(transport: EngineTransport): EngineClient {
     listFiles: (directory, path) => call(directory, `/file?path=${encodeURIComponent(path)}`),
     fileContent,
     readFile: fileContent,
-    findFiles: (directory, query, limit = 20) =>
-      call(directory, `/find/file?query=${encodeURIComponent(query)}&limit=${limit}`),
+    async findFiles(directory, query, limit = 20) {
+      // Names from a Mac hold "ü" as two signs, typed text as one.
+      const spellings = new Set([query, query.normalize(), query.normalize("NFD")]);
+      const find = (each: string) =>
+        call<string[]>(directory, `/find/file?query=${encodeURIComponent(each)}&limit=${limit}`);
+      const found = await Promise.all([...spellings].map(find));
+      return [...new Set(found.flat())].slice(0, limit);
+    },
     gitStage: (directory, paths) => post(directory, "/experimental/git/stage", { paths }),
     gitDiscard: (directory, paths) => post(directory, "/experimental/git/discard", { paths }),
     gitCommit: (directory, message, paths) =>

@@ -1,6 +1,6 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { projectName } from "../../state/workspaces";
-import { compareText } from "../../util/text";
+import { compareText, searchable } from "../../util/text";
 import { listedTitle } from "../titles/autoTitle";
 import { rootSessionListSignature, sessionActivityTime, sessionsInDirectory } from "./activity";
 import type { CatalogRow, SessionFilter } from "./catalogue";
@@ -55,7 +55,7 @@ export function createSessionSearchIndex(titleOf: (session: SessionInfo) => stri
           projectName: name,
           session: { ...session, time: { ...session.time } },
           activity: sessionActivityTime(directory, session),
-          searchText: `${titleOf(session)}\n${name}`.toLocaleLowerCase(),
+          searchText: searchable(`${titleOf(session)}\n${name}`),
         }));
       });
       results.clear();
@@ -64,7 +64,7 @@ export function createSessionSearchIndex(titleOf: (session: SessionInfo) => stri
     },
     query(text, filter, limit = DEFAULT_LIMIT, now = Date.now()) {
       const start = sessionFilterStartTime(filter.date, now);
-      const needle = text.trim().toLocaleLowerCase();
+      const needle = searchable(text.trim());
       const key = JSON.stringify([needle, filter.date, filter.sort, filter.direction, start]);
       let found = results.get(key);
       if (!found) {

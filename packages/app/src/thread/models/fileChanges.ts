@@ -1,6 +1,6 @@
 import type { FileStatusEntry, TurnFileDiff } from "@ostrel/protocol/engine";
 import { normalizeChangedFilePath } from "../../util/paths";
-import { compareInLanguage } from "../../util/text";
+import { compareInLanguage, searchable } from "../../util/text";
 
 /** Change records of many sources as one list of files, or as a tree. */
 export interface FileChangeEntry {
@@ -111,8 +111,8 @@ export function fileStatusToChange({ path, status, added, removed }: FileStatusE
 }
 
 export function filterChangedFiles(files: readonly FileChangeEntry[], query: string): FileChangeEntry[] {
-  const wanted = normalizeChangedFilePath(query).toLocaleLowerCase();
-  return files.filter(({ path }) => normalizeChangedFilePath(path).toLocaleLowerCase().includes(wanted));
+  const wanted = searchable(normalizeChangedFilePath(query));
+  return files.filter(({ path }) => searchable(normalizeChangedFilePath(path)).includes(wanted));
 }
 
 // As a tree

@@ -248,9 +248,7 @@ async function searchByName(
   const isTouched = relativeForms(directory, [...(contextPaths ?? []), ...trustedArtifactPaths]).some(hasName);
   if (request.referenceIntent === "decoration" && isDotFile && !isTouched) return direct;
 
-  const spellings = [...new Set([name, name.normalize("NFD")])];
-  const search = () => Promise.all(spellings.map((each) => findFiles(directory, each, SEARCH_LIMIT)));
-  const results = await askEngine(request, async () => (await search()).flat());
+  const results = await askEngine(request, () => findFiles(directory, name, SEARCH_LIMIT));
   if ("reason" in results) return results;
   if (results.value.length >= SEARCH_LIMIT) return failure("ambiguous");
   const directPath = direct.ok ? [(direct.request ?? direct.directory).relativePath] : [];

@@ -86,7 +86,7 @@ function requestIn({ directory = "/w", files, request }: World, rawTarget: strin
     listFiles: async (_: string, folder: string) =>
       entries.filter((each) => folderOf(each.path).toLowerCase() === folder.toLowerCase()),
     findFiles: async (_: string, name: string) =>
-      entries.filter((each) => each.name.includes(name)).map(({ path }) => path),
+      entries.filter((each) => each.name.normalize().includes(name.normalize())).map(({ path }) => path),
     ...request,
   };
 }

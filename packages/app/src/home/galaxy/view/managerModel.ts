@@ -5,6 +5,7 @@ import {
   type ProjectGalaxyDocument,
   type ProjectGroup,
 } from "../../../state/projectGroups";
+import { searchable } from "../../../util/text";
 
 export interface ManagedProject {
   readonly id: string;
@@ -19,7 +20,7 @@ export type GalaxyProjectFilter =
 export const groupOfProject = ({ groups, assignments }: ProjectGalaxyDocument, id: string): ProjectGroup | undefined =>
   Object.hasOwn(assignments, id) ? groups.find((group) => group.id === assignments[id]) : undefined;
 
-const searchable = (text: string) => text.normalize("NFKC").toLowerCase().replaceAll("\\", "/");
+const comparable = (text: string) => searchable(text).replaceAll("\\", "/");
 
 export interface FilteredProjects {
   readonly visible: readonly ManagedProject[];
@@ -35,7 +36,7 @@ export function filterGalaxyProjects(
   filter: GalaxyProjectFilter,
 ): FilteredProjects {
   const activeGroup = filter.kind === "group" ? galaxy.groups.find(({ id }) => id === filter.id) : undefined;
-  const words = searchable(query).trim().split(/\s+/).filter(Boolean);
+  const words = comparable(query).trim().split(/\s+/).filter(Boolean);
   const groupCounts = new Map<string, number>();
   let automaticCount = 0;
   const visible = projects.filter(({ id, label }) => {
@@ -44,7 +45,7 @@ export function filterGalaxyProjects(
     else automaticCount += 1;
     if (filter.kind === "automatic" && group) return false;
     if (activeGroup && filter.kind === "group" && (group?.id === activeGroup.id) === filter.candidates) return false;
-    const text = searchable(`${label} ${id}`);
+    const text = comparable(`${label} ${id}`);
     return words.every((word) => text.includes(word));
   });
   return { visible, groupCounts, automaticCount, activeGroup };
