@@ -23,5 +23,12 @@ test("who comes back from an editor has the changed files at once, however short
   comeBack();
   await page.clock.advance(0);
   expect(countReads()).toBe(2);
+  // The next read is slow, and misses what is saved meanwhile.
+  page.engine.answer({ get: "/file/status", reply: [], delayMs: 2_000 });
+  await page.clock.advance(4_000);
+  expect(countReads()).toBe(3);
+  comeBack();
+  await page.clock.advance(2_000);
+  expect(countReads()).toBe(4);
   stop();
 });

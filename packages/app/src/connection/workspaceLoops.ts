@@ -110,7 +110,8 @@ export function startFileStatusRefresh(
 
   function check(passive = true): void {
     const canRefresh = page.isVisible() && sseState.get().state === "connected" && isGitWorkspace(runtime, directory);
-    if (isRunning && canRefresh && !isRefreshing) void refresh(passive);
+    // A read that is under way may have begun before the user saved a file elsewhere.
+    if (isRunning && canRefresh && !(passive && isRefreshing)) void refresh(passive);
   }
 
   async function refresh(passive: boolean): Promise<void> {

@@ -140,7 +140,7 @@ async function tell(files: FileStatusEntry[]): Promise<void> {
   await expect.poll(read).toEqual(files);
 }
 
-test("the commit holds what is ticked: what the filter hides too, what was unticked never", async () => {
+test("the commit holds what is listed and ticked: what the filter hides too, what was unticked never", async () => {
   render({ requests: [open("diff")] });
   await press("Show files");
   await press("Select or deselect file b.ts");
@@ -156,6 +156,8 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
   type('[data-testid="commit-message"]', " Weigh readings\n\nThe ebb, too ");
   await expect.poll(() => commit()?.disabled).toBe(false);
   expect(commit()?.textContent).toBe("Commit(3)");
+  // Saved in an editor this moment: nobody has seen it in the list.
+  status = [...status, entry("unseen.ts", { status: "added" })];
   commit()?.click();
   type('[data-testid="commit-message"]', "The next one");
   await expect.poll(() => find(".review-notice")?.textContent).toBe("Committed abc123");
