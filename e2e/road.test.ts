@@ -247,11 +247,13 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     const view = page.getByTestId("transcript");
     const first = new URL(page.url()).hash;
     await view.hover();
-    const isAtRest = view.evaluate((element) => {
-      return new Promise<void>((resolve) => element.addEventListener("scrollend", () => resolve(), { once: true }));
+    // The page listens before the wheel turns: a busy one would be told too late.
+    const scroll = await view.evaluateHandle((element) => {
+      const next = (type: string) => new Promise((resolve) => element.addEventListener(type, resolve, { once: true }));
+      return { end: next("wheel").then(() => next("scrollend")) };
     });
     await page.mouse.wheel(0, -600);
-    await isAtRest;
+    await scroll.evaluate(({ end }) => end.then(String));
     const position = () => view.evaluate(readingPosition);
     const read = await position();
     expect(read).not.toContain("wait 600");

@@ -7,6 +7,9 @@ import { ImageLightbox } from "./ImageLightbox";
 
 const blank = (width: number, height: number) =>
   Object.assign(document.createElement("canvas"), { width, height }).toDataURL();
+/** Without a size of its own. */
+const drawing = (width: number, height: number) =>
+  `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}"/>`;
 
 async function show(src: string, onClose = () => {}) {
   await page.viewport(800, 600);
@@ -26,16 +29,17 @@ test("a picture of a whole page is wide enough to read, and keys scroll it", asy
 });
 
 test.each([
-  [3000, 300],
-  [1000, 2400],
-])("a picture of %i × %i is seen whole", async (width, height) => {
-  const { left, top, right, bottom } = (await show(blank(width, height)))();
+  ["wide picture", blank(3000, 300)],
+  ["high picture", blank(1000, 2400)],
+  ["high drawing", drawing(3, 12)],
+])("a %s is seen whole", async (_, src) => {
+  const { left, top, right, bottom } = (await show(src))();
   expect([left >= 0, top >= 0, right <= 800, bottom <= 600]).toEqual([true, true, true, true]);
 });
 
 test("a drawing without a size of its own is large, and a press beside it closes it", async () => {
   const close = vi.fn();
-  const readBox = await show(`data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"/>`, close);
+  const readBox = await show(drawing(9, 9), close);
   const { width, height, left, top } = readBox();
   expect([width > 400, width === height]).toEqual([true, true]);
   document.elementFromPoint(left - 20, top + 20)?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));

@@ -41,7 +41,7 @@ export function ImageLightbox({ src, name, onClose }: ImageLightboxProps) {
           src={shownAddress(src)}
           alt={label}
           onLoad={({ currentTarget: { naturalHeight, naturalWidth } }) =>
-            dialogRef.current?.toggleAttribute("data-tall", naturalHeight > 3 * naturalWidth)
+            dialogRef.current?.toggleAttribute("data-tall", naturalHeight > Math.max(3 * naturalWidth, innerHeight))
           }
         />
         <p>{label}</p>

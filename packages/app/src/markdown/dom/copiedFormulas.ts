@@ -26,9 +26,8 @@ export function copyFormulas(event: ClipboardEvent): void {
   const { commonAncestorContainer: around } = range;
   // Rows and list items without their table or list would be mere text to other programs.
   const isPart = around instanceof Element && around.matches("table, thead, tbody, tr, ul, ol");
-  const frame = isPart && document.createElement(around.matches("ul, ol") ? around.localName : "table");
-  if (frame) copy.append(frame);
-  (frame || copy).append(range.cloneContents());
+  const frame = isPart && around.closest("table, ul, ol")?.cloneNode();
+  (frame ? copy.appendChild(frame) : copy).appendChild(range.cloneContents());
   const formulas = copy.querySelectorAll(".katex");
   if (formulas.length === 0) return;
   for (const formula of formulas) formula.replaceWith(texOf(formula));

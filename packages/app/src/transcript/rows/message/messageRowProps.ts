@@ -31,7 +31,7 @@ export interface MessageRowProps {
   readonly continuation: boolean;
 
   // User messages
-  /** Replies of which nothing could be loaded. They have no row of their own. */
+  /** Replies of which nothing is loaded. They have no row of their own. */
   readonly lostReplies?: readonly string[] | undefined;
   readonly editableLast: boolean;
   /** The turn has no row of its own that tells how long it took. */
