@@ -220,7 +220,11 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await expect.poll(() => git(tidewatch, "log", "--format=%s").trim()).toBe("Raise the gain\nStart");
     await expect.poll(() => git(tidewatch, "status", "--porcelain")).toBe("");
     // The next words are for the agent.
-    await page.locator("[data-testid=composer-input]:focus").waitFor();
+    await page.getByTestId("commit-message").waitFor({ state: "detached" });
+    await page.keyboard.type("on");
+    const composer = page.getByTestId("composer-input");
+    await composer.filter({ hasText: "on" }).waitFor();
+    await composer.clear();
   });
 
   test("stop ends a turn at once, and queued messages wait for the user", async () => {

@@ -2,7 +2,6 @@ import { Check } from "lucide-react";
 import { type FormEvent, useEffect } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { inLanguage, translate } from "../../i18n/translate";
-import { focusComposer } from "../../prompts/focus";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRecords, useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineInstance } from "../../runtime/store/engineStore";
@@ -17,7 +16,6 @@ import { Button } from "../../ui/Button";
 import { useStoreValue } from "../../ui/hooks";
 import { isComposingKey } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
-import { isByMouse } from "../../ui/writers";
 import { createStore, perOwner } from "../../util/store";
 import { WorkingTreeDiffBody } from "../diff/DiffBody";
 import { ChangedFileHeader } from "../files/ReviewFileHeader";
@@ -217,7 +215,6 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       <UntickedFiles files={files} checked={checked} onToggle={toggle} />
       <form className="commit-row" onSubmit={commit}>
         <textarea
-          ref={leadOn}
           className="field"
           rows={1}
           data-testid="commit-message"
@@ -249,11 +246,6 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
     </>
   );
 }
-
-/** Once all is committed by a click the field goes, and the next words are for the agent. */
-const leadOn = () => () => {
-  if (isByMouse()) queueMicrotask(focusComposer);
-};
 
 /** Says that nothing has changed, or that the changes aren't known yet. */
 function NoFiles({ directory }: { readonly directory: string }) {
