@@ -482,6 +482,17 @@ test("keys after a click on a choice are for the question, and Enter right after
   expect(onKey).toHaveBeenCalledTimes(2);
 });
 
+test("a prompt goes on while one turns the pages of a question", async () => {
+  const { send } = await open([]);
+  await userEvent.click(composer() ?? document.body);
+  await userEvent.keyboard("Half");
+  send("question.asked", question("que_1", { questions: [COLOUR, PORT] }));
+  await expect.poll(panel).not.toBeNull();
+  await button("Next question").click();
+  await userEvent.keyboard("on");
+  expect(composer()?.textContent).toBe("Halfon");
+});
+
 test("a letter begins a word: in the card's own field, else in the composer; the rest of a password goes nowhere", async () => {
   const name = { header: "Name", question: "Which name?", options: [] };
   const { send } = await open([

@@ -690,6 +690,25 @@ test("a click never takes the focus from a begun sentence, nor does a removed bu
   expect([find("c"), document.activeElement]).toEqual([get("c"), document.body]);
 });
 
+test("Enter is for the button that was clicked, not for the one that Tab had led to", async () => {
+  await show(
+    <>
+      <textarea data-testid="words" />
+      <button type="button" data-testid="send">
+        Send
+      </button>
+      <button type="button" data-testid="row">
+        Row
+      </button>
+    </>,
+  );
+  await userEvent.click(get("words"));
+  await press("Half{Tab}");
+  expect(focused()).toBe("send");
+  await userEvent.click(get("row"));
+  expect(focused()).toBe("row");
+});
+
 test("words go on in their field after a press on a link, a tab or something draggable", async () => {
   await show(
     <>

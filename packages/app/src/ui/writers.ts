@@ -22,6 +22,8 @@ const OWN_LETTERS =
   "[data-shortcut-overlay='true'],:is(.context-panel,.context-aside,.office-frame)[tabindex]";
 /** Search fields: nobody leaves one in mid-sentence. */
 const IN_SEARCH = ".search *";
+/** What answers a question, not what only turns its pages. */
+const ANSWERS = ".question-panel :is(.choices,.actions)";
 /** A conversation with its cards and its composer. */
 const THREAD_VIEW = "[data-testid='thread-view']";
 export const COMPOSER = "[data-testid='composer-input']";
@@ -104,9 +106,10 @@ const isOnScrollbar = ({ target, offsetX, offsetY }: MouseEvent): boolean =>
 function keepsFocus(button: Element | null | undefined): boolean {
   const { activeElement: focus, body } = document;
   const field = findWriter();
-  if (!field || focus === body) return false;
+  // Enter would press a button that has the focus, not the one just clicked: with "Send" half a prompt would go.
+  if (!field || focus === body || focus?.matches(BUTTON)) return false;
   // After a click on an answer Enter is meant for the question: it must not send the begun prompt.
-  if (field.matches(COMPOSER) && button?.closest(".question-panel")) return false;
+  if (field.matches(COMPOSER) && button?.closest(ANSWERS)) return false;
   // In a conversation only a field in use keeps the focus. If a text did, Enter would answer the card that waits.
   return !button?.closest(THREAD_VIEW) || (field === focus && isInUse(field));
 }

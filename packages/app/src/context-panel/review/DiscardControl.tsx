@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { inLanguage, translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
-import { useDismissibleLayer } from "../../ui/layers";
+import { focusedElement, focusReturnTarget, useDismissibleLayer } from "../../ui/layers";
 import { isTextField, leadFocus } from "../../ui/writers";
 
 export interface DiscardControlProps {
@@ -18,9 +18,11 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
   const trigger = useRef<HTMLButtonElement>(null);
   const question = useRef<HTMLDivElement>(null);
   const label = translate("diff.discardAll");
+  /** What had the focus before. */
+  const opener = useRef<HTMLElement>(null);
   const cancel = () => {
     setAsking(false);
-    requestAnimationFrame(() => leadFocus(trigger.current));
+    requestAnimationFrame(() => focusReturnTarget(trigger.current, opener.current)?.focus({ preventScroll: true }));
   };
   useEffect(() => {
     // The question takes the focus from a text field: there, Enter would send or commit.
@@ -37,7 +39,10 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
         title={label}
         disabled={busy}
         data-testid="discard-all"
-        onClick={() => setAsking(true)}
+        onClick={() => {
+          opener.current = focusedElement();
+          setAsking(true);
+        }}
       >
         {label}
       </Button>

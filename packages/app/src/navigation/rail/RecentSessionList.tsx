@@ -100,7 +100,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
   const failure = useListFailure();
   const deleting = useDeletingKeys();
 
-  const section = useMemo(
+  const latestSection = useMemo(
     // The clock may be a minute old, and what was used since would lie in the future.
     () => orderRecentSection(rows, order, Math.max(clock, Date.now())),
     [rows, order, clock],
@@ -110,6 +110,9 @@ export function RecentSessionList(props: RecentSessionListProps) {
     [rows, catalog.directories, filters, today],
   );
   const { sectionRef, heldHeight, hold } = useHeldPlaces(isMenuOpen);
+  // A row that came in would move the projects down.
+  const isPlaced = (row: RecentSessionRow) => heldHeight === undefined || order.includes(recentRowKey(row));
+  const section = latestSection.filter(isPlaced);
   const places = useKeyed([heldHeight !== undefined || latestGroups], () => latestGroups.map((each) => each.directory));
   const groups = latestGroups.toSorted((a, b) => places.indexOf(a.directory) - places.indexOf(b.directory));
   const sectionKeys = useSameWhileEqual(section.map(recentRowKey));

@@ -89,7 +89,6 @@ export interface ShellNotice {
   status: ShellRecord["status"];
   exitCode?: number;
   termination?: ShellRecord["termination"];
-  occurredAt: number;
 }
 
 /** What views and other modules may do with the store. */

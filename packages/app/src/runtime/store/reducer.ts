@@ -152,7 +152,7 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         change(() => {
           mergeShell(instance.shells, info);
           const failed = instance.shellNotices[info.sessionID];
-          // Run again, the command may go well. If not, that is told.
+          // The command runs again: its earlier failure isn't told any more.
           if (failed?.command === info.command) delete instance.shellNotices[info.sessionID];
         });
         return;
@@ -182,7 +182,6 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
             shellID: id,
             command: shell.command,
             description: shell.description ?? shell.command,
-            occurredAt: now(),
           };
         });
         return;

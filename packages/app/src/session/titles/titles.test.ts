@@ -68,7 +68,7 @@ test("the thread's fingerprint changes with what is shown around the messages", 
     () => Object.assign(instance.fileStatus?.[0] ?? {}, { added: 2 }),
     () =>
       Object.assign(instance.shellNotices, {
-        [SESSION]: { shellID: "s", description: "", status: "exited", occurredAt: 1 },
+        [SESSION]: { shellID: "s", description: "", status: "exited" },
       }),
     () => Object.assign(instance.shellNotices[SESSION] ?? {}, { exitCode: 1 }),
     () => Object.assign(instance.todos, { [SESSION]: [{ id: "t", content: "x", status: "pending" }] }),
