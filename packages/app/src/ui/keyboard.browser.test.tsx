@@ -1012,19 +1012,26 @@ test.each(["menu", "ask"])(
         </p>
       </>,
     );
+    const isOpen = () => document.activeElement?.closest("[role='menu'],[role='dialog']") !== null;
     await userEvent.click(get("words"));
     await press("{End}");
     await userEvent.click(get("text"));
     await userEvent.click(get(id));
-    await expect.poll(focused).not.toBe("text");
+    await expect.poll(isOpen).toBe(true);
     await press("{Escape}");
     await expect.poll(focused).toBe("text");
-    await press("{Enter} sentence");
+    await press("{Enter} sen");
+    if (id === "menu") {
+      await userEvent.click(get("text"));
+      await userEvent.click(get(id));
+      await expect.poll(isOpen).toBe(true);
+    }
+    await press("tence");
     expect(get("words")).toHaveProperty("value", "Half a sentence");
     // After a click on nothing the button has the keys.
     await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
     await userEvent.click(get(id));
-    await expect.poll(focused).not.toBe(id);
+    await expect.poll(isOpen).toBe(true);
     await press("{Escape}");
     await expect.poll(focused).toBe(id);
   },

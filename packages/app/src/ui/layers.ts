@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { useLatest } from "./hooks";
-import { isByMouse, isTextField } from "./writers";
+import { findWriter, isByMouse, isTextField } from "./writers";
 
 const FOCUSABLE_SELECTOR = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"].join(",");
 
@@ -81,8 +81,8 @@ export const focusedElement = () =>
  * What gets the focus in a new layer: `place`, such as its first button. But the layer itself, if the user was writing
  * and hasn't opened it by a key: the next key would press the button.
  */
-function firstFocus(place: HTMLElement, layer: HTMLElement, opener: Element | null, unasked = false): HTMLElement {
-  return (unasked || isByMouse()) && isTextField(opener) && !isTextField(place) ? layer : place;
+function firstFocus(place: HTMLElement, layer: HTMLElement, isWriting: boolean, unasked = false): HTMLElement {
+  return (unasked || isByMouse()) && isWriting && !isTextField(place) ? layer : place;
 }
 
 /** Gives a menu or popover the focus while it is open, then puts it back, unless something else has got it. */
@@ -98,7 +98,7 @@ export function useLayerFocus(
     const previous = focusedElement();
     opener.current = previous;
     const place = latest.current(layer);
-    if (place) firstFocus(place, layer, previous).focus({ preventScroll: true });
+    if (place) firstFocus(place, layer, findWriter() !== undefined).focus({ preventScroll: true });
     return () => {
       const isLost = document.activeElement === document.body || layer.contains(document.activeElement);
       // After a click no button gets the focus back: the space bar would open the layer again.
@@ -118,6 +118,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
   const latest = useLatest(options);
   // Read before the dialog is drawn: a field in it with `autoFocus` has the focus before any effect runs.
   const opener = useMemo(() => (active ? focusedElement() : null), [active]);
+  const isWriting = useMemo(() => active && findWriter() !== undefined, [active]);
 
   useEffect(() => {
     if (!active) return;
@@ -136,7 +137,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
       if (!container) return;
       const isUsable = initial?.isConnected && isVisibleElement(initial) && !initial.hasAttribute("disabled");
       const place = isUsable ? initial : listTabStops(container)[0];
-      if (place) firstFocus(place, container, previous, unasked).focus();
+      if (place) firstFocus(place, container, isWriting, unasked).focus();
     });
 
     const onKeyDown = (event: KeyboardEvent): void => {
@@ -162,7 +163,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
       focusTraps.splice(focusTraps.indexOf(trap), 1);
       focusReturnTarget(latest.current.returnFocusRef?.current, previous)?.focus();
     };
-  }, [active, containerRef, latest, opener]);
+  }, [active, containerRef, latest, opener, isWriting]);
 }
 
 // Open menus and popovers in opening order; only the last one reacts to Escape and outside presses.
@@ -181,6 +182,7 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
   const latest = useLatest(options);
   // Read before the layer is drawn, which may take the focus at once.
   const opener = useMemo(() => (open ? focusedElement() : null), [open]);
+  const writer = useMemo(() => (open ? findWriter() : undefined), [open]);
 
   useEffect(() => {
     if (!open) return;
@@ -204,8 +206,7 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       const layer = latest.current.layerRef.current;
       const button = event.target instanceof Element ? event.target.closest("button") : null;
       if (!button || !isByMouse() || !isTop() || !layer?.contains(focusedElement())) return;
-      if (!(isTextField(opener) && layer.contains(button)) && !latest.current.triggerRef?.current?.contains(button))
-        return;
+      if (!(writer && layer.contains(button)) && !latest.current.triggerRef?.current?.contains(button)) return;
       // A button also gets the focus by a click on its label. That isn't prevented, since it has to press the button.
       if (event.type === "mousedown") event.preventDefault();
       layer.focus({ preventScroll: true });
@@ -214,19 +215,23 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
     const isWritingOn = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, layer: HTMLElement): boolean => {
       const focus = focusedElement();
       const isHere = focus === layer || (key !== " " && layer.contains(focus) && !isTextField(focus));
-      return isTextField(opener) && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
+      return writer !== undefined && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
     };
     const onKeyDown = (event: KeyboardEvent): void => {
       const layer = latest.current.layerRef.current;
       if (!layer || !isTop() || event.defaultPrevented || isComposingKey(event)) return;
-      if (event.key === "Escape") event.preventDefault();
-      else if (!isWritingOn(event, layer)) return;
-      // The window has shortcuts on digits and "?".
-      else event.stopPropagation();
-      const focus = focusedElement();
-      const trigger = latest.current.triggerRef?.current;
-      latest.current.onDismiss();
-      if (!focus || layer.contains(focus)) focusReturnTarget(trigger, opener)?.focus();
+      if (isWritingOn(event, layer)) {
+        // The window has shortcuts on digits and "?".
+        event.stopPropagation();
+        latest.current.onDismiss();
+        writer?.focus();
+      } else if (event.key === "Escape") {
+        event.preventDefault();
+        const focus = focusedElement();
+        const trigger = latest.current.triggerRef?.current;
+        latest.current.onDismiss();
+        if (!focus || layer.contains(focus)) focusReturnTarget(trigger, opener)?.focus();
+      }
     };
     document.addEventListener("pointerdown", onPointerDown, true);
     document.addEventListener("mousedown", onPress, true);
@@ -239,7 +244,7 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       document.removeEventListener("click", onPress, true);
       document.removeEventListener("keydown", onKeyDown);
     };
-  }, [open, latest, opener]);
+  }, [open, latest, opener, writer]);
 }
 
 export type LayerSide = "below" | "above" | "right" | "left";
