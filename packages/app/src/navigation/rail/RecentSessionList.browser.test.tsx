@@ -7,7 +7,7 @@ import { DEFAULT_SESSION_FILTER } from "../../session/lists/catalogue";
 import { storedSessionKey } from "../../util/ids";
 import { RecentSessionList } from "./RecentSessionList";
 
-/** Conversations that were made one after the other; "/map a" is one of the project "/map". */
+/** Conversations that were made one after the other; "/map a" is one of the project "/map". Others are still read. */
 function catalogOf(names: readonly string[]) {
   const rows = names.map((name, index) => {
     const [directory = "", id = ""] = name.split(" ");
@@ -20,7 +20,7 @@ function catalogOf(names: readonly string[]) {
     directory,
     sessions: rows.filter((row) => row.directory === directory).map(({ session }) => session),
   }));
-  return { rows, sources, directories, loading: false, loaded: 1, awaited: [], errors: [], revision: 1 };
+  return { rows, sources, directories, loading: true, loaded: 1, awaited: [], errors: [], revision: 1 };
 }
 
 function openList() {
@@ -67,8 +67,9 @@ test("the newest conversations stay as they are while the menu of one is open", 
 test("projects keep their places while conversations are deleted, until the pointer has left the list", async () => {
   const { show, shown, openMenu, top } = openList();
   const elsewhere = document.body.appendChild(document.createElement("button"));
-  // The one that will be deleted also stands among the recent ones.
-  const usage = [[storedSessionKey("/map", "m2"), { requests: [["msg_1", Date.now()]] }]];
+  // The one that will be deleted also stands among the recent ones, and so will the new one.
+  const requests = [["msg_1", Date.now()]];
+  const usage = [storedSessionKey("/map", "m2"), storedSessionKey("/sea", "s2")].map((key) => [key, { requests }]);
   localStorage.setItem("ostrel.recentSessionUsage.v1", JSON.stringify(usage));
   onTestFinished(() => {
     elsewhere.remove();
@@ -78,12 +79,13 @@ test("projects keep their places while conversations are deleted, until the poin
   await expect.poll(shown).toBe("m2 m2 m1 l2 l1 s1");
   const before = top("/map");
   await openMenu(1);
+  expect(shown()).toBe("m2 m2 m1 l2 l1 s1");
   await userEvent.keyboard("{Escape}");
   // Meanwhile the last project gets a new one.
   show("/map m1", "/log l1", "/sea s1", "/log l2", "/sea s2");
   await expect.poll(shown).toBe("m1 l2 l1 s2 s1");
   expect(top("/map")).toBe(before);
   await userEvent.hover(elsewhere);
-  await expect.poll(shown).toBe("s2 s1 l2 l1 m1");
-  expect(top("/sea")).toBeLessThan(before);
+  await expect.poll(shown).toBe("s2 s2 s1 l2 l1 m1");
+  expect(top("/sea")).toBe(before);
 });

@@ -110,10 +110,11 @@ export function RecentSessionList(props: RecentSessionListProps) {
     [rows, catalog.directories, filters, today],
   );
   const { sectionRef, heldHeight, hold } = useHeldPlaces(isMenuOpen);
+  const isHeld = heldHeight !== undefined;
   // A row that came in would move the projects down.
-  const isPlaced = (row: RecentSessionRow) => heldHeight === undefined || order.includes(recentRowKey(row));
-  const section = latestSection.filter(isPlaced);
-  const places = useKeyed([heldHeight !== undefined || latestGroups], () => latestGroups.map((each) => each.directory));
+  const shownKeys = useKeyed([isHeld || latestSection], () => latestSection.map(recentRowKey));
+  const section = latestSection.filter((row) => shownKeys.includes(recentRowKey(row)));
+  const places = useKeyed([isHeld || latestGroups], () => latestGroups.map((each) => each.directory));
   const groups = latestGroups.toSorted((a, b) => places.indexOf(a.directory) - places.indexOf(b.directory));
   const sectionKeys = useSameWhileEqual(section.map(recentRowKey));
   useEffect(() => {
