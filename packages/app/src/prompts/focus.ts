@@ -111,7 +111,9 @@ export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefine
   // Digits and "?" are also shortcuts of the window. They go into a composer that holds text, digits also into an empty
   // one that a click has just left.
   const isOfWindow = event.key === "?" || (/\d/.test(event.key) && findWriter() !== composer);
-  const isInWords = typedInto() !== undefined;
+  const written = typedInto();
+  // The rest of a word that began nowhere, or in a field that has gone, goes nowhere.
+  const isInWords = written !== undefined && (!isTextField(written) || isGone(written));
   const field = findWordField(card, isOfWindow && !hasWords(composer) ? null : composer);
   if (!isInWords && beginWord(field, card)) {
     event.stopPropagation();

@@ -516,6 +516,13 @@ test("a letter begins a word: in the card's own field, else in the composer; the
   expect(composer()?.textContent).toBe("why 2?");
 });
 
+test("who takes back the first letters and presses Tab can begin again at once", async () => {
+  await open([]);
+  composer()?.focus();
+  await userEvent.keyboard("no{Backspace}{Backspace}{Tab}tide");
+  expect(composer()?.textContent).toBe("tide");
+});
+
 /** Only the key: what the clipboard holds, other tests may have put there. */
 function pressPaste(): void {
   const paste = new KeyboardEvent("keydown", { key: "v", code: "KeyV", ctrlKey: true, bubbles: true });
