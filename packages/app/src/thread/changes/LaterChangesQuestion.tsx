@@ -2,6 +2,7 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
+import { typedInto } from "../../ui/typing";
 import { leadFocus } from "../../ui/writers";
 import { nameAmong } from "../../util/paths";
 import "./LaterChangesQuestion.css";
@@ -28,10 +29,10 @@ export interface LaterChangesQuestionProps {
 export function LaterChangesQuestion({ files, action, opener, onConfirm, onCancel }: LaterChangesQuestionProps) {
   const cancelButton = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    // It takes a moment to compare the files. If the user is typing elsewhere by now, the focus stays there.
-    const { activeElement, body } = document;
-    if (activeElement === opener.current || activeElement === body) cancelButton.current?.focus();
-  }, [opener]);
+    // It also takes the focus from a text field: there, Enter would send or commit. But it takes a moment to compare the
+    // files. If the user is typing by now, the focus stays there.
+    if (!typedInto()) cancelButton.current?.focus();
+  }, []);
   const answer = (act: () => void) => {
     leadFocus(opener.current);
     act();

@@ -113,8 +113,14 @@ test("before a turn is taken back, the user is asked about what was written late
   await expect.poll(() => find("later-changes-confirm")).toBeNull();
   expect(document.activeElement).toBe(find("turn-change-summary-undo"));
   expect(sent()).toBe(0);
+  // A press on a button leaves the focus in a text field, but this Enter isn't meant for the text.
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  onTestFinished(() => field.remove());
+  field.focus();
   find("turn-change-summary-undo")?.click();
   await expect.poll(() => find("later-changes-confirm")).not.toBeNull();
+  expect(document.activeElement).toBe(find("later-changes-confirm")?.nextElementSibling);
   find("later-changes-confirm")?.click();
   await expect.poll(sent).toBe(1);
 });
