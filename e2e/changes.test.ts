@@ -65,7 +65,9 @@ test("what is ticked is committed, and nothing is thrown away without a question
   writeFileSync(path("draft.txt"), "only here\n");
   await openChanges(page);
   await page.getByText("only here").waitFor();
-  await page.getByTestId("discard-all").click();
+  // The second press is meant for the first button.
+  await page.getByTestId("discard-all").press("Enter");
+  await page.keyboard.press("Enter");
   expect(await page.getByRole("group", { name: "确定丢弃所有未提交改动吗？" }).textContent()).toContain(
     "2 个文件，其中 1 个将被删除",
   );

@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import { inLanguage, translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
+import { moveFocus } from "../../ui/keptFocus";
 import { focusedElement, focusReturnTarget, useDismissibleLayer } from "../../ui/layers";
-import { isTextField, leadFocus } from "../../ui/writers";
+import { isTextField } from "../../ui/writers";
 
 export interface DiscardControlProps {
   readonly fileCount: number;
@@ -17,6 +18,7 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
   const [isAsking, setAsking] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   const question = useRef<HTMLDivElement>(null);
+  const confirm = useRef<HTMLButtonElement>(null);
   const label = translate("diff.discardAll");
   /** What had the focus before. */
   const opener = useRef<HTMLElement>(null);
@@ -25,8 +27,10 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
     requestAnimationFrame(() => focusReturnTarget(trigger.current, opener.current)?.focus({ preventScroll: true }));
   };
   useEffect(() => {
+    if (!isAsking) return;
     // The question takes the focus from a text field: there, Enter would send or commit.
-    if (isAsking && isTextField(document.activeElement)) question.current?.focus({ preventScroll: true });
+    if (isTextField(document.activeElement)) question.current?.focus({ preventScroll: true });
+    else if (confirm.current) moveFocus(confirm.current);
   }, [isAsking]);
   useDismissibleLayer({ open: isAsking, layerRef: question, ignoresPresses: true, onDismiss: cancel });
   if (!isAsking) {
@@ -63,7 +67,7 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
       </span>
       <Button
         tone="danger"
-        ref={leadFocus}
+        ref={confirm}
         disabled={busy}
         aria-label={translate("wb.review.discardConfirm")}
         data-testid="discard-confirm"
