@@ -210,6 +210,24 @@ test("the composer keeps the focus, whatever is pressed with the mouse while the
   await page.getByTestId("composer-stop").waitFor();
 });
 
+test("after a click that closes the workbench Enter sends no begun prompt, and the next letter goes on in it", async () => {
+  await openProject();
+  writeFileSync(join(directory, "a.txt"), "flood\n");
+  await send("What now?", [{ say: "The ebb." }]);
+  await page.keyboard.type("Half");
+  for (const button of ["tb-toggle-output", "workbench-close"]) {
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent("ostrel:open-diff")));
+    await page.getByTestId("commit-message").click();
+    await page.keyboard.type("Ebb");
+    if (button === "workbench-close") await page.getByTestId("tb-toggle-right").click();
+    await page.getByTestId(button).click();
+    await settle();
+    await press("Enter");
+    await page.keyboard.type(" on");
+  }
+  expect(await page.locator(`${FIELD}:focus`).textContent()).toBe("Half on on");
+});
+
 test("a press in the menu of a right click leaves the focus in the field that its commands are for", async () => {
   await openProject();
   await page.locator(FIELD).click({ button: "right" });

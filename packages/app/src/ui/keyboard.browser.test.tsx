@@ -756,13 +756,14 @@ test.each([
   [["text"], " on", "Half on"],
   [["tab"], " on", "Half on"],
   [["address", "page", "text"], " on", "Half on"],
+  [["address", "ebb", "page", "ebb", "terminal", "ebb", "text"], " on", "Half on"],
   [["tab"], "{ArrowDown} on", "Halfon"],
   [[], "{Tab} on", "Halfon"],
   [["address"], " on", "Half"],
   [["page"], " on", "Half"],
   [["opening"], " on", "Half"],
   [["field", "text"], " on", "Half"],
-])("after clicks on %j, %j makes %j of a begun sentence", async (places, keys, result) => {
+])("after clicks and words at %j, %j makes %j of a begun sentence", async (places, keys, result) => {
   await show(
     <>
       <textarea data-testid="words" defaultValue="Half" />
@@ -772,6 +773,9 @@ test.each([
       </div>
       <input inputMode="url" data-testid="address" />
       <input data-testid="field" />
+      <div className="xterm">
+        <textarea data-testid="terminal" />
+      </div>
       {createElement("shell-guest", { tabIndex: 0, "data-testid": "page" }, "A page of the built-in browser")}
       <div className="context-panel" tabIndex={-1} data-testid="opening">
         A terminal is opening here
@@ -780,7 +784,7 @@ test.each([
   );
   await userEvent.click(get("words"));
   await press("{End}");
-  for (const place of places) await userEvent.click(get(place));
+  for (const place of places) await (place === "ebb" ? press(place) : userEvent.click(get(place)));
   await press(keys);
   expect(get("words")).toHaveProperty("value", result);
 });

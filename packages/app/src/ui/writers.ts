@@ -20,8 +20,8 @@ const TEXT_FIELD = ":read-write:not([type='number'],[inputmode='url'])";
 const OWN_LETTERS =
   ":read-write,select,webview,shell-guest,.prompt,.question-dock,[role='menu'],[role='dialog']," +
   "[data-shortcut-overlay='true'],:is(.context-panel,.context-aside,.office-frame)[tabindex]";
-/** Search fields: nobody leaves one in mid-sentence. */
-const IN_SEARCH = ".search *";
+/** Searches, terminals, web pages and their addresses: a text begun before waits for the user to come back. */
+const ASIDE = ".search *,.xterm *,webview,shell-guest,[inputmode='url']";
 /** What answers a question, not what only turns its pages. */
 const ANSWERS = ".question-panel :is(.choices,.actions)";
 /** A conversation with its cards and its composer. */
@@ -117,7 +117,13 @@ function keepsFocus(button: Element | null | undefined): boolean {
 /** The user may leave the field that has the focus. */
 function noteField(): void {
   const { activeElement: focus } = document;
-  if (focus instanceof HTMLElement && isTextField(focus) && !focus.matches(IN_SEARCH)) left = focus;
+  if (focus instanceof HTMLElement && isTextField(focus) && !focus.matches(ASIDE)) left = focus;
+}
+
+/** Moves the focus as a click on `to` does: the next letter goes to the field that has been left. */
+export function leaveFor(to: HTMLElement | null): void {
+  noteField();
+  to?.focus({ preventScroll: true });
 }
 
 function onPress(event: MouseEvent): void {
@@ -150,7 +156,7 @@ function onKey(event: KeyboardEvent): void {
   // Nobody begins with a blank: it ticks or scrolls what was clicked. And it presses what keys have led to.
   const isPress = key === " " && !(pressed && hasWords(field));
   // An empty composer gets only what no card takes: `prompts/focus.ts` sees to that.
-  const isInPlace = isPress || focus?.matches(IN_SEARCH) || (!hasWords(field) && field?.matches(COMPOSER));
+  const isInPlace = isPress || focus?.matches(ASIDE) || (!hasWords(field) && field?.matches(COMPOSER));
   if (isText(event) && !isInPlace) {
     if (field && field !== focus) {
       field.focus({ preventScroll: true });

@@ -6,7 +6,7 @@ import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { useStoreValue } from "../../ui/hooks";
 import { isComposingKey } from "../../ui/layers";
 import { Splitter } from "../../ui/Splitter";
-import { useCover } from "../../ui/writers";
+import { hasWords, isByMouse, leaveFor, useCover } from "../../ui/writers";
 import { ContextPanel } from "../lazyViews";
 import type { ShellContext } from "../navigation/shellContext";
 import type { FilePreviews } from "./filePreviews";
@@ -41,7 +41,13 @@ function TabFocus({ from, onDone }: { readonly from: Element | null; readonly on
   return <span ref={place} hidden />;
 }
 
-/** When the column closes while it has the focus, the focus goes back to where it was before. */
+/** The summary takes the column's place. A new conversation has none yet. */
+const TOGGLES = "[data-testid='tb-toggle-output'],[data-testid='tb-toggle-right']";
+
+/**
+ * When the column closes while it has the focus, the focus goes back to where it was before. After a click it leaves a
+ * begun prompt again: Enter would send it.
+ */
 function useReturnedFocus(isOpen: boolean) {
   /** Nothing while the focus is elsewhere. */
   const cameFrom = useRef<EventTarget | null>(undefined);
@@ -51,6 +57,7 @@ function useReturnedFocus(isOpen: boolean) {
     cameFrom.current = undefined;
     if (from instanceof HTMLElement) from.focus();
     if (document.activeElement !== from) leadToComposer(true);
+    if (isByMouse() && hasWords(document.activeElement)) leaveFor(document.querySelector(TOGGLES));
   }, [isOpen]);
   const isOutside = ({ currentTarget, relatedTarget }: FocusEvent) =>
     relatedTarget instanceof Node && !currentTarget.contains(relatedTarget);
