@@ -3,7 +3,7 @@ import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { typedInto } from "../../ui/typing";
-import { leadFocus } from "../../ui/writers";
+import { leadFocus, leaveFor } from "../../ui/writers";
 import { nameAmong } from "../../util/paths";
 import "./LaterChangesQuestion.css";
 
@@ -31,7 +31,7 @@ export function LaterChangesQuestion({ files, action, opener, onConfirm, onCance
   useLayoutEffect(() => {
     // It also takes the focus from a text field: there, Enter would send or commit. But it takes a moment to compare the
     // files. If the user is typing by now, the focus stays there.
-    if (!typedInto()) cancelButton.current?.focus();
+    if (!typedInto()) leaveFor(cancelButton.current);
   }, []);
   const answer = (act: () => void) => {
     leadFocus(opener.current);
