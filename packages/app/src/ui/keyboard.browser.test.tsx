@@ -803,6 +803,25 @@ test("the middle button takes the focus from a field: it would paste there", asy
   expect(focused()).toBe("row");
 });
 
+test("a password goes into its field, also after clicks in the conversation before its first letter", async () => {
+  await show(
+    <div data-testid="thread-view">
+      <input type="password" data-testid="secret" />
+      <button type="button" data-testid="row">
+        Row
+      </button>
+      <p data-testid="text">Ebb</p>
+    </div>,
+  );
+  for (const place of ["row", "text"]) {
+    get("secret").focus();
+    await userEvent.click(get(place));
+    await press("ebb");
+    expect(get("secret")).toHaveProperty("value", "ebb");
+    await press("{Backspace}{Backspace}{Backspace}");
+  }
+});
+
 test("a text that was clicked has the keys, all is selected of it alone, and no letter is lost", async () => {
   await show(
     <>

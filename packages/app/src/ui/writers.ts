@@ -59,8 +59,11 @@ export function hasWords(field: Element | null | undefined): boolean {
 /** What takes letters itself, if the focus is in it. */
 export const findLetterTaker = () => document.activeElement?.closest(OWN_LETTERS);
 
-/** The user has begun there, or is about to. After a commit or a command the next words are for the agent. */
-const isInUse = (field: Element): boolean => hasWords(field) || field === entered || field.matches(COMPOSER);
+/** Also while they are empty: after a commit or a command the next words are for the agent, but never a password. */
+const ALWAYS_IN_USE = `${COMPOSER},[type='password']`;
+
+/** The user has begun there, or is about to. */
+const isInUse = (field: Element): boolean => hasWords(field) || field === entered || field.matches(ALWAYS_IN_USE);
 
 /** Where the next letter goes: the field with the focus, or the one that was left. */
 export function findWriter(): HTMLElement | undefined {
@@ -123,6 +126,8 @@ function noteField(): void {
 /** Moves the focus as a click on `to` does: the next letter goes to the field that has been left. */
 export function leaveFor(to: HTMLElement | null): void {
   noteField();
+  // Otherwise the browser marks `to` like a text field, and its tip opens.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   to?.focus({ preventScroll: true });
 }
 
