@@ -1,4 +1,5 @@
 import { isComposingKey, placeInWindow } from "./layers";
+import { isByMouse } from "./writers";
 
 const TOOLTIP_DELAY_MS = 200;
 const TOOLTIP_MARGIN = 8;
@@ -147,8 +148,7 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
     (event) => {
       const target = targetOf(event.target);
       // A dialog that was closed with the mouse gives the focus back too; a tooltip would stay far from the pointer.
-      const isByKeyboard = event.target instanceof Element && event.target.matches(":focus-visible");
-      if (target && isByKeyboard && !buttonHeld && !afterTouch) show(target, true);
+      if (target && !isByMouse() && !buttonHeld && !afterTouch) show(target, true);
     },
     { signal },
   );

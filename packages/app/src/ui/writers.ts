@@ -126,8 +126,6 @@ function noteField(): void {
 /** Moves the focus as a click on `to` does: the next letter goes to the field that has been left. */
 export function leaveFor(to: HTMLElement | null): void {
   noteField();
-  // Otherwise the browser marks `to` like a text field, and its tip opens.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   to?.focus({ preventScroll: true });
 }
 
