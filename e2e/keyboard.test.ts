@@ -226,6 +226,15 @@ test("after a click that closes the workbench Enter sends no begun prompt, and t
     await page.keyboard.type(" on");
   }
   expect(await page.locator(`${FIELD}:focus`).textContent()).toBe("Half on on");
+  // Who chooses another conversation goes on there, also if its workbench is closed.
+  await page.getByTestId("session-new").first().click();
+  await page.getByTestId("new-session").waitFor();
+  await focusIsOn(FIELD);
+  await send("What then?", [{ say: "The flood." }]);
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent("ostrel:open-diff")));
+  await page.getByTestId("commit-message").click();
+  await page.getByTestId("session-item").filter({ hasText: "What now?" }).first().click();
+  await page.locator(`${FIELD}:focus`).filter({ hasText: "Half on on" }).waitFor();
 });
 
 test("a press in the menu of a right click leaves the focus in the field that its commands are for", async () => {

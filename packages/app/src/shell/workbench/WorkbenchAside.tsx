@@ -48,9 +48,15 @@ const TOGGLES = "[data-testid='tb-toggle-output'],[data-testid='tb-toggle-right'
  * When the column closes while it has the focus, the focus goes back to where it was before. After a click it leaves a
  * begun prompt again: Enter would send it.
  */
-function useReturnedFocus(isOpen: boolean) {
+function useReturnedFocus(isOpen: boolean, sessionID: string | undefined) {
   /** Nothing while the focus is elsewhere. */
   const cameFrom = useRef<EventTarget | null>(undefined);
+  useLayoutEffect(() => {
+    // A conversation that the user chooses takes the focus itself, also if its column is closed.
+    return () => {
+      cameFrom.current = undefined;
+    };
+  }, [sessionID]);
   useLayoutEffect(() => {
     const from = cameFrom.current;
     if (isOpen || from === undefined) return;
@@ -85,7 +91,7 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
     onPreviewExpandedChange: (expanded: boolean) => workbench.patch({ previewExpanded: expanded }),
     onSubagentRequestResolved: () => workbench.openRight(),
   }));
-  const returnedFocus = useReturnedFocus(isOpen);
+  const returnedFocus = useReturnedFocus(isOpen, sessionID);
   const [forgetOpener] = useState(() => () => workbench.patch({ openedFrom: undefined }));
 
   // An expanded preview covers the conversation. Escape brings the conversation back.
