@@ -108,10 +108,11 @@ function findWordField(card: HTMLElement | undefined, composer = findComposer())
 export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefined): void {
   if (!/^\S$/u.test(event.key)) return;
   const composer = findComposer();
-  // Digits and "?" are also shortcuts of the window. They go into a composer that holds text, digits also into an empty
-  // one that a click has just left.
-  const isOfWindow = event.key === "?" || (/\d/.test(event.key) && findWriter() !== composer);
   const written = typedInto();
+  // Digits and "?" are also shortcuts of the window. They go into a composer that holds text, digits also into an empty
+  // one that the user has just left.
+  const isNumber = /\d/.test(event.key) && composer !== null && [findWriter(), written].includes(composer);
+  const isOfWindow = /[?\d]/.test(event.key) && !isNumber;
   // The rest of a word that began nowhere, or in a field that has gone, goes nowhere.
   const isInWords = written !== undefined && (!isTextField(written) || isGone(written));
   const field = findWordField(card, isOfWindow && !hasWords(composer) ? null : composer);

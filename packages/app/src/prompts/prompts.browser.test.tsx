@@ -516,11 +516,11 @@ test("a letter begins a word: in the card's own field, else in the composer; the
   expect(composer()?.textContent).toBe("why 2?");
 });
 
-test("who takes back the first letters and presses Tab can begin again at once", async () => {
+test.each(["tide", "2 tides"])("who takes back the first letters and presses Tab can go on with %j", async (words) => {
   await open([]);
   composer()?.focus();
-  await userEvent.keyboard("no{Backspace}{Backspace}{Tab}tide");
-  expect(composer()?.textContent).toBe("tide");
+  await userEvent.keyboard(`no{Backspace}{Backspace}{Tab}${words}`);
+  expect(composer()?.textContent).toBe(words);
 });
 
 /** Only the key: what the clipboard holds, other tests may have put there. */
