@@ -73,8 +73,10 @@ function keysOf(card: Card): Keys {
   if (isField(focus) || isFocusLost()) return "none";
   if (isInside && (isNewest || kind === "panel")) return isControl(focus) ? "all but Enter" : "all";
   if (!isNewest) return "none";
-  // The user was writing and has clicked into the conversation: Enter is meant for the text, not for the card.
-  if (hasWords(findWriter())) return "none";
+  // The user was writing and has clicked into the conversation: Enter is meant for the text, not for the card. And a
+  // digit may begin a password.
+  const writer = findWriter();
+  if (hasWords(writer) || writer?.matches("[type='password']")) return "none";
   return isNowhere(focus) && !findCard(focus) && paneOf(focus) === paneOf(frame) ? "all" : "none";
 }
 

@@ -48,6 +48,9 @@ export function focusComposer(isAnswered = false): void {
   const written = typedInto();
   // The field that the user is typing into has gone: the rest of a password must not land in the composer.
   if (written && !written.isConnected) return;
+  // After an answer the next letter goes on in another text that was left for it.
+  const writer = findWriter();
+  if (isAnswered && writer !== composer && hasWords(writer)) return;
   const panel = findDockPanel();
   if (!composer.closest("[inert]")) moveFocus(composer, isAnswered && hasWords(composer) ? BEGUN_SETTLE_MS : undefined);
   else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();
@@ -82,7 +85,7 @@ export function focusSecret(field: HTMLElement | null): void {
 export function leaveCard(card: HTMLElement, isPermission: boolean): void {
   const { activeElement, body } = document;
   const isInside = card.contains(activeElement);
-  if (isInside && (!isPermission || isField(activeElement))) queueMicrotask(focusComposer);
+  if (isInside && (!isPermission || isField(activeElement))) queueMicrotask(() => focusComposer(true));
   else if (isPermission && (isInside || activeElement === body) && !isFocusLost()) holder = "next card";
 }
 

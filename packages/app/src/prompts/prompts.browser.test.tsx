@@ -482,6 +482,23 @@ test("keys after a click on a choice are for the question, and Enter right after
   expect(onKey).toHaveBeenCalledTimes(2);
 });
 
+test("after a click on an answer Enter isn't for the text begun beside it, nor does the composer get the focus", async () => {
+  const { send, sent } = await open([{ post: "/question/*/reply", reply: true }]);
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  onTestFinished(() => field.remove());
+  await userEvent.click(field);
+  await userEvent.keyboard("Half");
+  send("question.asked", question("que_1", { questions: [COLOUR] }));
+  await expect.poll(panel).not.toBeNull();
+  await button("Red").click();
+  await expect.poll(() => sent("/question")).toHaveLength(1);
+  send("question.replied", { sessionID: SESSION, requestID: "que_1" });
+  await expect.poll(panel).toBeNull();
+  await userEvent.keyboard("{Enter}");
+  expect([field.value, document.activeElement]).toEqual(["Half", document.body]);
+});
+
 test("a prompt goes on while one turns the pages of a question", async () => {
   const { send } = await open([]);
   await userEvent.click(composer() ?? document.body);

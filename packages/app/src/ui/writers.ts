@@ -111,8 +111,8 @@ function keepsFocus(button: Element | null | undefined): boolean {
   const field = findWriter();
   // Enter would press a button that has the focus, not the one just clicked: with "Send" half a prompt would go.
   if (!field || focus === body || focus?.matches(BUTTON)) return false;
-  // After a click on an answer Enter is meant for the question: it must not send the begun prompt.
-  if (field.matches(COMPOSER) && button?.closest(ANSWERS)) return false;
+  // After a click on an answer Enter is meant for the question: it must not send or commit what was begun.
+  if (button?.closest(ANSWERS)) return false;
   // In a conversation only a field in use keeps the focus. If a text did, Enter would answer the card that waits.
   return !button?.closest(THREAD_VIEW) || (field === focus && isInUse(field));
 }
