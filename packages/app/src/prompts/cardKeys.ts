@@ -3,7 +3,7 @@ import { useLatest } from "../ui/hooks";
 import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey } from "../ui/layers";
 import { isApplePlatform, keyCharacter } from "../ui/shortcuts";
-import { endTyping, noteTyping, typedInto } from "../ui/typing";
+import { endTyping, isRepeatedEscape, noteTyping, typedInto } from "../ui/typing";
 import { findLetterTaker, findWriter, hasWords } from "../ui/writers";
 import {
   areKeysTaken,
@@ -129,7 +129,8 @@ function renewCards(): void {
 
 function cardKeyOf({ key, shiftKey }: KeyboardEvent): CardKey | undefined {
   if (key === "Enter") return shiftKey ? "shift+enter" : "enter";
-  if (key === "Escape") return "escape";
+  // The first of several presses has closed something, such as a note for the same card.
+  if (key === "Escape") return isRepeatedEscape() ? undefined : "escape";
   return /^[1-9]$/.test(key) ? "digit" : undefined;
 }
 
