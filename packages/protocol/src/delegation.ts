@@ -2,70 +2,91 @@
  * Which model and which reasoning effort delegated work uses: the user's preferences, and what the engine records for
  * each piece of work. Neither document may hold keys that aren't named here.
  */
-import { type Check, hasOnlyFields, oneOf, textOf } from "./checks";
+import { anyOf, type Checked, exactRecordOf, mapOf, oneOf, textOf } from "./checks";
 import { hasExactKeys, isPlainRecord, RESERVED_OBJECT_KEYS } from "./records";
 import { utf8Length } from "./wire";
-
-export interface DelegationModel {
-  providerID: string;
-  modelID: string;
-}
-
-export type ModelChoice = { mode: "legacy" | "parent" } | { mode: "fixed"; model: DelegationModel };
-export type ReasoningChoice = { mode: "legacy" | "parent" } | { mode: "fixed"; variant: string };
-
-export interface DelegationPreference {
-  model?: ModelChoice;
-  reasoning?: ReasoningChoice;
-}
-
-export const WORKFLOW_PROFILES = ["research", "build", "verify"] as const;
-export type WorkflowProfile = (typeof WORKFLOW_PROFILES)[number];
-
-export interface DelegationPreferences {
-  version: 1;
-  task?: { defaults?: DelegationPreference; agents?: Record<string, DelegationPreference> };
-  workflow?: { defaults?: DelegationPreference; profiles?: Partial<Record<WorkflowProfile, DelegationPreference>> };
-}
-
-export type DelegationTarget = { kind: "task"; agent: string } | { kind: "workflow"; profile: WorkflowProfile };
-/** Where a choice came from: the agent's or profile's own row, the group's defaults, or nowhere. */
-export type DelegationSource = "row" | "group" | "legacy";
-
-export interface DelegationSelection {
-  model: ModelChoice;
-  reasoning: ReasoningChoice;
-  source: { model: DelegationSource; reasoning: DelegationSource };
-}
-
-/** The model of the session that delegates. */
-export interface DelegationParent {
-  model: DelegationModel;
-  variant?: string;
-}
-
-export interface DelegationMetadata {
-  version: 1;
-  requested: {
-    target: DelegationTarget;
-    selection: DelegationSelection;
-    parent: DelegationParent;
-    model: DelegationModel;
-    variant?: string;
-    reasoningSource: "legacy" | "parent" | "fixed" | "parent-unspecified";
-  };
-  effective: {
-    model: DelegationModel;
-    variant?: string;
-    status: "resolved" | "request-validated";
-    fallbackReason?: string;
-  };
-}
 
 const PREFERENCES_MAX_BYTES = 65_536;
 const MAX_AGENTS = 128;
 const NAME_MAX_LENGTH = 256;
 const FALLBACK_REASON_MAX_LENGTH = 512;
+
+export const WORKFLOW_PROFILES = ["research", "build", "verify"] as const;
+export type WorkflowProfile = (typeof WORKFLOW_PROFILES)[number];
+
+export interface DelegationModel extends Checked<typeof isModel> {}
+const isModel = exactRecordOf({ providerID: isSafeName, modelID: isSafeName });
+
+export type ModelChoice = Checked<typeof isModelChoice>;
+const isModelChoice = anyOf(
+  exactRecordOf({ mode: oneOf(["legacy", "parent"]) }),
+  exactRecordOf({ mode: oneOf(["fixed"]), model: isModel }),
+);
+
+export type ReasoningChoice = Checked<typeof isReasoningChoice>;
+const isReasoningChoice = anyOf(
+  exactRecordOf({ mode: oneOf(["legacy", "parent"]) }),
+  exactRecordOf({ mode: oneOf(["fixed"]), variant: isSafeKey }),
+);
+
+export interface DelegationPreference extends Checked<typeof isPreference> {}
+const isPreference = exactRecordOf({}, { model: isModelChoice, reasoning: isReasoningChoice });
+
+export interface DelegationPreferences extends Checked<typeof isPreferences> {}
+const isPreferences = exactRecordOf(
+  { version: oneOf([1]) },
+  {
+    task: exactRecordOf(
+      {},
+      { defaults: isPreference, agents: mapOf<DelegationPreference>(isSafeKey, isPreference, MAX_AGENTS) },
+    ),
+    workflow: exactRecordOf({}, { defaults: isPreference, profiles: isProfiles }),
+  },
+);
+
+function isProfiles(value: unknown): value is { readonly [key in WorkflowProfile]?: DelegationPreference } {
+  return isPlainRecord(value) && hasExactKeys(value, [], WORKFLOW_PROFILES) && Object.values(value).every(isPreference);
+}
+
+export type DelegationTarget = Checked<typeof isTarget>;
+const isTarget = anyOf(
+  exactRecordOf({ kind: oneOf(["task"]), agent: isSafeKey }),
+  exactRecordOf({ kind: oneOf(["workflow"]), profile: oneOf(WORKFLOW_PROFILES) }),
+);
+
+/** Where a choice came from: the agent's or profile's own row, the group's defaults, or nowhere. */
+export type DelegationSource = Checked<typeof isSource>;
+const isSource = oneOf(["row", "group", "legacy"]);
+
+export interface DelegationSelection extends Checked<typeof isSelection> {}
+const isSelection = exactRecordOf({
+  model: isModelChoice,
+  reasoning: isReasoningChoice,
+  source: exactRecordOf({ model: isSource, reasoning: isSource }),
+});
+
+/** The model of the session that delegates. */
+export interface DelegationParent extends Checked<typeof isParent> {}
+const isParent = exactRecordOf({ model: isModel }, { variant: isSafeKey });
+
+export interface DelegationMetadata extends Checked<typeof isMetadata> {}
+const isMetadata = exactRecordOf({
+  version: oneOf([1]),
+  requested: exactRecordOf(
+    {
+      target: isTarget,
+      selection: isSelection,
+      parent: isParent,
+      model: isModel,
+      reasoningSource: oneOf(["legacy", "parent", "fixed", "parent-unspecified"]),
+    },
+    { variant: isSafeKey },
+  ),
+  effective: exactRecordOf(
+    { model: isModel, status: oneOf(["resolved", "request-validated"]) },
+    { variant: isSafeKey, fallbackReason: textOf(1, FALLBACK_REASON_MAX_LENGTH) },
+  ),
+});
 
 export function isValidDelegationPreferences(value: unknown): value is DelegationPreferences {
   return checked(() => matchesDelegationPreferencesV1(value));
@@ -149,87 +170,11 @@ function checked(matches: () => boolean): boolean {
 }
 
 export function matchesDelegationPreferencesV1(value: unknown): boolean {
-  return (
-    hasOnlyFields(value, { version: isVersion1 }, { task: isTaskSection, workflow: isWorkflowSection }) &&
-    utf8Length(JSON.stringify(value)) <= PREFERENCES_MAX_BYTES
-  );
+  return isPreferences(value) && utf8Length(JSON.stringify(value)) <= PREFERENCES_MAX_BYTES;
 }
 
 export function matchesDelegationMetadataV1(value: unknown): boolean {
-  return hasOnlyFields(value, { version: isVersion1, requested: isRequested, effective: isEffective });
-}
-
-const isVersion1: Check = (value) => value === 1;
-
-function isTaskSection(value: unknown): boolean {
-  const isAgents: Check = (agents) =>
-    isPlainRecord(agents) &&
-    Object.keys(agents).length <= MAX_AGENTS &&
-    Object.entries(agents).every(([name, preference]) => isSafeKey(name) && isPreference(preference));
-  return hasOnlyFields(value, {}, { defaults: isPreference, agents: isAgents });
-}
-
-function isWorkflowSection(value: unknown): boolean {
-  const isProfiles: Check = (profiles) =>
-    isPlainRecord(profiles) &&
-    hasExactKeys(profiles, [], WORKFLOW_PROFILES) &&
-    Object.values(profiles).every(isPreference);
-  return hasOnlyFields(value, {}, { defaults: isPreference, profiles: isProfiles });
-}
-
-function isPreference(value: unknown): boolean {
-  return hasOnlyFields(value, {}, { model: isModelChoice, reasoning: isReasoningChoice });
-}
-
-const isModelChoice = choiceOf("model", isModel);
-const isReasoningChoice = choiceOf("variant", isSafeKey);
-
-function choiceOf(key: string, check: Check): Check {
-  return (value) =>
-    hasOnlyFields(value, { mode: oneOf(["legacy", "parent"]) }) ||
-    hasOnlyFields(value, { mode: oneOf(["fixed"]), [key]: check });
-}
-
-function isModel(value: unknown): boolean {
-  return hasOnlyFields(value, { providerID: isSafeName, modelID: isSafeName });
-}
-
-function isRequested(value: unknown): boolean {
-  return hasOnlyFields(
-    value,
-    {
-      target: isTarget,
-      selection: isSelection,
-      parent: (parent) => hasOnlyFields(parent, { model: isModel }, { variant: isSafeKey }),
-      model: isModel,
-      reasoningSource: oneOf(["legacy", "parent", "fixed", "parent-unspecified"]),
-    },
-    { variant: isSafeKey },
-  );
-}
-
-function isTarget(value: unknown): boolean {
-  return (
-    hasOnlyFields(value, { kind: oneOf(["task"]), agent: isSafeKey }) ||
-    hasOnlyFields(value, { kind: oneOf(["workflow"]), profile: oneOf(WORKFLOW_PROFILES) })
-  );
-}
-
-function isSelection(value: unknown): boolean {
-  const isSource = oneOf(["row", "group", "legacy"]);
-  return hasOnlyFields(value, {
-    model: isModelChoice,
-    reasoning: isReasoningChoice,
-    source: (source) => hasOnlyFields(source, { model: isSource, reasoning: isSource }),
-  });
-}
-
-function isEffective(value: unknown): boolean {
-  return hasOnlyFields(
-    value,
-    { model: isModel, status: oneOf(["resolved", "request-validated"]) },
-    { variant: isSafeKey, fallbackReason: textOf(1, FALLBACK_REASON_MAX_LENGTH) },
-  );
+  return isMetadata(value);
 }
 
 function isSafeName(value: unknown): value is string {
@@ -242,6 +187,6 @@ function isSafeName(value: unknown): value is string {
   );
 }
 
-function isSafeKey(value: unknown): boolean {
+function isSafeKey(value: unknown): value is string {
   return isSafeName(value) && !RESERVED_OBJECT_KEYS.has(value);
 }
