@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startForTest } from "@ostrel/shell/chromium/testing";
@@ -14,9 +14,11 @@ test("the packaged folder runs with its own engine and pages, and once only", as
   const engine = join(home, "engine.sh");
   writeFileSync(engine, `#!/bin/sh\nexec "${process.execPath}" "${ENGINE}" "$@"\n`);
   chmodSync(engine, 0o755);
+  mkdirSync(join(home, "skill", "builtin"), { recursive: true });
   await expect(stage({ engine: join(home, "none"), site: SITE })).rejects.toThrow("--engine");
   const { folder } = await stage({ engine, site: SITE, diagnostics: SITE, folder: join(home, "stage") });
   expect(JSON.parse(readFileSync(join(folder, "package.json"), "utf8"))).toMatchObject({ ostrelDiagnostics: SITE });
+  expect(existsSync(join(folder, "resources", "engine", "skill", "builtin"))).toBe(true);
 
   const env = {
     HOME: home,

@@ -119,9 +119,11 @@ function hasElectron() {
 /** Fetches Electron's program where it is missing. False when it can't be had. */
 export async function ensureElectron() {
   if (hasElectron()) return true;
+  console.log("Fetching Electron, some 120 MB. Where GitHub is slow, name a mirror in ELECTRON_MIRROR.");
   // The installer's error output is hidden, since it is only a stack trace: the caller says what is missing.
   const stdio = ["ignore", "inherit", "ignore"];
-  await runTool("npx", ["install-electron"], { stdio }).catch(() => 1);
+  const env = { ...process.env, ELECTRON_GET_USE_PROXY: "1" }; // else it passes by the proxy that npm has just used
+  await runTool("npx", ["install-electron"], { stdio, env }).catch(() => 1);
   return hasElectron();
 }
 

@@ -4,7 +4,7 @@ import { type ClientRequest, createServer, type IncomingMessage, request, type S
 import { createRequire } from "node:module";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { completeUpdater } from "../../shell/src/electron/updater";
 import { createUpdaterController } from "../src/update/updater";
 import { createBetaUpdateCoordinator } from "../src/update/updater-beta";
@@ -90,7 +90,7 @@ function coordinator(folder: string) {
     onState() {},
     onBetaState() {},
   });
-  return { owner, files };
+  return { owner, files, native };
 }
 
 it("loads an update whole", async () => {
@@ -112,4 +112,15 @@ it("never takes a file whose hash is not the feed's", async () => {
   expect(owner.getState()).toEqual({ status: "error", message: "Update download failed" });
   await expect(owner.installUpdate()).rejects.toMatchObject({ code: "UPDATER_NOT_DOWNLOADED" });
   expect(files).toEqual([]);
+});
+
+it("leaves a proxy's question for a password unanswered, but not open", () => {
+  using folder = freshFolder();
+  const answer = vi.fn();
+  coordinator(folder.path).native.emit(
+    "login",
+    { isProxy: true, scheme: "basic", host: "", port: 1, realm: "" },
+    answer,
+  );
+  expect(answer.mock.calls).toEqual([[]]);
 });

@@ -89,9 +89,17 @@ export function launch(file: string, args: readonly string[]): void {
   }
   // Some editors set it in their terminals; Electron would open no window.
   delete env["ELECTRON_RUN_AS_NODE"];
+  // `npm start` adds this checkout's settings and tools. The agent would take them for the user's, and its `npm install`
+  // would write a project's lock file anew. What the user has set in small letters can't be told from npm's.
+  for (const name of Object.keys(env)) if (name.startsWith("npm_")) delete env[name];
+  const [, ownPath] = /.*node-gyp-bin[:;](.+)/.exec(env["PATH"] ?? "") ?? [];
+  if (ownPath) env["PATH"] = ownPath;
   // Chromium and Electron look for an X server unless the session calls itself Wayland's, which one started from a
   // console doesn't.
   if (env["WAYLAND_DISPLAY"] && !env["DISPLAY"]) env["XDG_SESSION_TYPE"] = "wayland";
+  // On KDE and UOS fcitx, as it is set up there, reaches them under X11 only: on Wayland no Chinese could be typed.
+  const isOnKWin = ["KDE", "Deepin"].includes(env["XDG_CURRENT_DESKTOP"] ?? "");
+  if (isOnKWin && env["GTK_IM_MODULE"] === "fcitx" && env["DISPLAY"]) env["XDG_SESSION_TYPE"] = "x11";
   const program = shell === "browser" ? process.execPath : (electron ?? "");
   const host = spawn(program, [...options, entry, ...args], { stdio: "inherit" });
   // The host ends in its own order; this process waits for it. A terminal sends its Ctrl+C to both. Windows also tells

@@ -562,6 +562,7 @@ export const cases: Cases = {
       const film = "navigator.mediaDevices.getDisplayMedia({ video: true })";
       assert.match(String(await guest.run(`(async () => ${film})().catch((e) => e.name)`)), /Error$/);
       assert.equal(await guest.run("navigator.permissions.query({ name: 'camera' }).then((p) => p.state)"), "denied");
+      assert.equal(await guest.run("typeof showSaveFilePicker"), "undefined"); // it would save nothing
       assert.equal(await guest.run("typeof probe + /Headless/.test(navigator.userAgent)"), "undefinedfalse");
       await guest.run("location = 'file:///etc/passwd'; 1").catch(() => {});
       await window.page.run("guest.src = 'file:///etc/passwd'; 1");

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { BrowserWindow, Session, WebContents } from "electron";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openElectronShell } from "../src/electron/adapter";
+import { leaveAppImage } from "../src/electron/app-image";
 import { pageOf } from "../src/electron/pages";
 import { createWindow } from "../src/electron/windows";
 
@@ -56,33 +57,57 @@ test("a frame is known by its first name, also in its next process", () => {
   expect(names).toEqual(["preview"]);
 });
 
-test("a window has the system's frame and buttons, unless it asks for another", () => {
-  const made: object[] = [];
-  class Native extends EventEmitter {
-    readonly webContents = contentsOf();
-    constructor(options: object) {
-      super();
-      made.push(options);
-    }
-    setMenuBarVisibility() {}
+/** Opens a window over a small object in the place of Electron's own. */
+function openWindow(members: object = {}, create = createWindow, frame?: "inset") {
+  let given = {};
+  const native = Object.assign(new EventEmitter(), {
+    webContents: contentsOf(),
+    setMenuBarVisibility() {},
+    ...members,
+  });
+  function make(options: object) {
+    given = options;
+    return native;
   }
-  const open = (frame?: "inset") =>
-    createWindow(
-      Native as unknown as typeof BrowserWindow,
-      { width: 9, height: 9, title: "", ...(frame && { frame }) },
-      () => null,
-    );
-  open();
-  open("inset");
-  expect(made).toMatchObject([
-    { frame: true, titleBarStyle: "default" },
-    { frame: true, titleBarStyle: "hiddenInset" },
-  ]);
+  const options = { width: 9, height: 9, title: "", ...(frame && { frame }) };
+  const window = create(make as unknown as typeof BrowserWindow, options, () => null);
+  return { window, native, given };
+}
+
+test("a window has the system's frame and buttons, unless it asks for another", () => {
+  expect(openWindow().given).toMatchObject({ frame: true, titleBarStyle: "default" });
+  expect(openWindow({}, createWindow, "inset").given).toMatchObject({ frame: true, titleBarStyle: "hiddenInset" });
+});
+
+test("a Mac's window on its way out of full screen is still in it", async () => {
+  vi.resetModules();
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+  onTestFinished(() => platform.mockRestore());
+  const onMac = await import("../src/electron/windows");
+  const no = () => false;
+  const state = { isVisible: no, isFocused: no, isMinimized: no, isMaximized: no, isFullScreen: no };
+  const { window, native } = openWindow({ ...state, getContentBounds: () => ({}) }, onMac.createWindow);
+  const seen: boolean[] = [];
+  window.on("state", ({ fullscreen }) => seen.push(fullscreen));
+  for (const event of ["enter-full-screen", "resize", "leave-full-screen"]) native.emit(event);
+  expect(seen).toEqual([true, true, false]);
+});
+
+test("the menu's keys mean a guest only while the user is in it", () => {
+  const { window, native } = openWindow();
+  window.on("guest", () => {});
+  const agent = { getUserAgent: () => "", setUserAgent() {} };
+  const guest = contentsOf({ ...agent, isFocused: () => true, focusedFrame: null });
+  native.webContents.emit("did-attach-webview", {}, guest);
+  expect(guest.isFocused()).toBe(false);
+  Object.assign(guest, { focusedFrame: {} });
+  expect(guest.isFocused()).toBe(true);
 });
 
 const electron = vi.hoisted(() => ({
   sessions: new Map<string, object>(),
   paths: [] as string[][],
+  notice: undefined as { emit(event: string, details?: object): void } | undefined,
   flushed: 0,
   askedForNotices: 0,
   /** Shortcuts of the last menu */
@@ -95,20 +120,30 @@ vi.mock("electron", async () => {
       asks: { check: null, request: null, file: null } as Record<string, unknown>,
       setPermissionCheckHandler: (handler: unknown) => (session.asks["check"] = handler),
       setPermissionRequestHandler: (handler: unknown) => (session.asks["request"] = handler),
-      webRequest: { onBeforeRequest: (_filter: object, handler: unknown) => (session.asks["file"] = handler) },
+      webRequest: {
+        onBeforeRequest: (_filter: object, handler: unknown) => (session.asks["file"] = handler),
+        onHeadersReceived: (handler: unknown) => (session.asks["headers"] = handler),
+      },
       flushStorageData: () => (electron.flushed += 1),
+      setProxy: async () => {},
+      protocol: { handle() {} },
     });
     electron.sessions.set(name, session);
     return session;
   };
   const others = ["clipboard", "dialog", "ipcMain", "nativeImage", "nativeTheme", "webContents"];
+  const shell = { openPath: () => new Promise(() => {}) };
   return {
     ...Object.fromEntries(others.map((name) => [name, {}])),
+    shell,
     app: Object.assign(new EventEmitter(), {
       commandLine: { appendSwitch() {} },
       whenReady: async () => {},
       setPath: (...path: string[]) => electron.paths.push(path),
-      getPath: (name: string) => electron.paths.findLast((path) => path[0] === name)?.[1],
+      getPath(name: string) {
+        if (name === "downloads") throw new Error("Failed to get 'downloads' path");
+        return electron.paths.findLast((path) => path[0] === name)?.[1];
+      },
     }),
     BrowserWindow: class extends EventEmitter {
       readonly webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler() {} });
@@ -133,7 +168,9 @@ vi.mock("electron", async () => {
         electron.askedForNotices += 1;
         return true;
       }
-      show() {}
+      show() {
+        electron.notice = this;
+      }
     },
   };
 });
@@ -162,6 +199,41 @@ test("pages and guests get no more than they need", async () => {
   // A document of the application's own has passed the guard.
   expect(allowed("own")).toEqual(["clipboard-read", "clipboard-sanitized-write", "documents"]);
   expect(allowed("guests")).toEqual([]);
+});
+
+test("Electron's fetch can read what any server answers, and a redirect keeps its address", async () => {
+  await (await openElectronShell()).app.ready();
+  const { asks } = electron.sessions.get("web") as { asks: { headers: (got: object, answer: unknown) => void } };
+  const answer = vi.fn();
+  asks.headers({ responseHeaders: { date: ["now"], location: ["/图 1.png"] }, statusCode: 302 }, answer);
+  asks.headers({ statusCode: 999 }, answer);
+  expect(answer.mock.calls).toEqual([
+    [{ responseHeaders: { date: ["now"], location: ["/%E5%9B%BE 1.png"] }, statusLine: "HTTP/1.1 302" }],
+    [{ responseHeaders: {}, statusLine: "HTTP/1.1 599" }],
+  ]);
+});
+
+test("a file is wanted when a click before it asked for a window, and when it is the PDF on show", async () => {
+  const { guests } = await openElectronShell();
+  const wanted: string[] = [];
+  guests.setRules("files", {
+    download({ url, gesture }) {
+      if (gesture) wanted.push(url);
+      return null;
+    },
+  });
+  const guest = contentsOf({ mainFrame: { url: "https://example.com/a.pdf" } });
+  pageOf(guest);
+  const offer = (name: string) => {
+    const item = { once() {}, getURL: () => `https://example.com/${name}`, getFilename: () => name };
+    const session = electron.sessions.get("files") as EventEmitter;
+    session.emit("will-download", { preventDefault() {} }, { ...item, hasUserGesture: () => false }, guest);
+  };
+  offer("by-itself.zip");
+  offer("a.pdf");
+  guest.emit("input-event", {}, { type: "mouseDown" });
+  offer("clicked.zip");
+  expect(wanted).toEqual(["https://example.com/a.pdf", "https://example.com/clicked.zip"]);
 });
 
 test("the data folder is there before Electron hears of it, and a second run gets a profile of its own", async () => {
@@ -202,6 +274,12 @@ test("what the pages keep is written to disk while a window is open, and once mo
   expect(flushedIn(60_000)).toBe(0);
 });
 
+test("a drive that has gone with the folder for downloads keeps nobody from starting", async () => {
+  const { app } = await openElectronShell();
+  electron.paths.push(["appData", "/data"], ["home", "/home/lin"]);
+  expect(app.folders).toMatchObject({ appData: "/data", downloads: "/home/lin" });
+});
+
 test("the system isn't asked about notices before there is one", async () => {
   const shell = await openElectronShell();
   await shell.app.ready();
@@ -210,8 +288,37 @@ test("the system isn't asked about notices before there is one", async () => {
   expect(electron.askedForNotices).toBe(1);
 });
 
+test.runIf(process.platform === "linux")("a file counts as opened, though Electron never says so", async () => {
+  const { system } = await openElectronShell();
+  expect(await system.openPath("/home/lin")).toBe("");
+});
+
+test("a notice that nobody has clicked in time is kept: it waits in Windows' notification centre", async () => {
+  const { notifications } = await openElectronShell();
+  const heard: string[] = [];
+  notifications?.show({ title: "Done", body: "", clicked: () => heard.push("click"), ended: () => heard.push("end") });
+  electron.notice?.emit("close", { reason: "timedOut" });
+  expect(heard).toEqual([]);
+  electron.notice?.emit("click");
+  expect(heard).toEqual(["end", "click"]);
+});
+
 test("Ctrl and + zoom in without Shift", async () => {
   const { menus } = await openElectronShell();
   menus.build([{ role: "zoomIn" }, { role: "zoomOut" }]);
   expect(electron.keys).toEqual([undefined, undefined, "CommandOrControl+="]);
+});
+
+test("what Ostrel starts finds nothing of the AppImage that Ostrel runs from", () => {
+  const [image, mount] = ["/home/a/Orvane.AppImage", "/tmp/.mount_OrvaneA1b2c3"];
+  const env = {
+    APPIMAGE: image,
+    APPDIR: mount,
+    ARGV0: image,
+    OWD: "/home/a",
+    PATH: `${mount}:${mount}/usr/sbin:/usr/bin:/bin`,
+    LD_LIBRARY_PATH: `${mount}/usr/lib`,
+  };
+  expect(leaveAppImage(env)).toBe(image);
+  expect(env).toEqual({ PATH: "/usr/bin:/bin" });
 });

@@ -17,7 +17,8 @@ beforeAll(async () => {
   symlinkSync("snap", join(snap, "chromium"));
   writeFileSync(join(snap, "chromium-browser"), 'exec /snap/bin/chromium "$@"', { mode: 0o755 });
   mkdirSync(join(folder, "bin"));
-  writeFileSync(entry, "console.log('host', ...process.argv.slice(2)); process.exitCode = 7;");
+  const environment = "Object.entries(process.env).flat().filter((text) => /^npm_|node-gyp/.test(text))";
+  writeFileSync(entry, `console.log('host', ...process.argv.slice(2), ...${environment}); process.exitCode = 7;`);
   writeFileSync(chromium, "");
   chmodSync(chromium, 0o755);
   await buildLauncher();
@@ -35,6 +36,8 @@ function launch(env: NodeJS.ProcessEnv): Promise<{ status: unknown; output: stri
 test("the host runs with its arguments wherever there is a browser, and gives its status", async () => {
   const ran = { status: 7, output: "host --flag a b\n" };
   expect(await launch({ PATH: snap + delimiter + join(folder, "bin"), DISPLAY: ":0" })).toEqual(ran);
+  const npm = { npm_config_save_exact: "true", PATH: ["node-gyp-bin", join(folder, "bin")].join(delimiter) };
+  expect(await launch({ ...npm, DISPLAY: ":0" })).toEqual(ran); // npm's settings aren't the user's
   const notice = process.platform === "linux" ? "There is no display: Ostrel runs headless.\n" : "";
   expect(await launch({ OSTREL_BROWSER: chromium })).toEqual({ ...ran, output: notice + ran.output });
 });

@@ -10,7 +10,7 @@ const FILES = ["scripts/setup.mjs", "packages/shell/src/chromium/find.mjs", "pac
 const IN_ELECTRON = "Local Storage";
 const IN_BROWSER = "browser/Default/Local Storage";
 
-/** What `npm start` says on a Mac with Chrome, before it starts or gives up. Electron can't be fetched. */
+/** What `npm start` does on a Mac with Chrome, where Electron can't be fetched. */
 function startOnMac(storages: readonly string[]): string[] {
   const folder = mkdtempSync(join(tmpdir(), "ostrel-setup-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -29,14 +29,14 @@ function startOnMac(storages: readonly string[]): string[] {
     const { ensureShell } = await import(${setup}); await ensureShell(); console.log("starts");`;
   const env = { HOME: folder, PATH: folder };
   const { stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", code], { env, encoding: "utf8" });
-  return stdout.trim().split("\n").slice(-2);
+  return stdout.match(/^(?:fetching|starts)$/gm) ?? [];
 }
 
 test.each([
   ["nobody has projects yet", [], ["fetching", "starts"]],
   ["Chrome has them", [IN_BROWSER], ["starts"]],
-  ["Electron has them", [IN_ELECTRON], ["Getting a browser to run in …", "fetching"]],
+  ["Electron has them", [IN_ELECTRON], ["fetching"]],
   ["both have some", [IN_ELECTRON, IN_BROWSER], ["fetching", "starts"]],
-] as const)("Chrome takes Electron's place unless projects would seem gone: %s", (_, storages, said) => {
-  expect(startOnMac(storages)).toEqual(said);
+] as const)("Chrome takes Electron's place unless projects would seem gone: %s", (_, storages, done) => {
+  expect(startOnMac(storages)).toEqual(done);
 });

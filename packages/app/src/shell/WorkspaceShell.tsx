@@ -112,7 +112,7 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
         data-rail={isLeftOpen ? "open" : "collapsed"}
         data-resizing={layout.resizing}
         style={{
-          ...macosChromeStyle,
+          ...macosChromeStyle(),
           "--rail-w": `${railWidth}px`,
           "--sidebar-w": `${isHome ? 0 : column.width}px`,
           "--left-w": `${leftWidth}px`,

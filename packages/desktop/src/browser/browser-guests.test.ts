@@ -126,7 +126,12 @@ describe("a guest", () => {
       false,
     ]);
     const inFrame = (url: string) => guest.rules?.navigate({ url, mainFrame: false, redirect: false, frameName: "" });
-    expect(["about:srcdoc", "blob:https://example.com/1", "file:///"].map(inFrame)).toEqual([true, true, false]);
+    const framed = [
+      "about:srcdoc",
+      "blob:https://example.com/1",
+      "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/1",
+    ];
+    expect([...framed, "file:///"].map(inFrame)).toEqual([true, true, true, false]);
     guest.rules?.open("https://example.com/new");
     expect(guest.url).toBe("https://example.com/new");
     const wanted = (partition: string, url: string) => guests.isGuestAllowed({ partition, url });

@@ -159,9 +159,14 @@ export function createBrowserGuests(parts: {
   };
 }
 
-/** Frames of a site may also load `srcdoc`, `data:` and `blob:` documents: editors and previews need them. */
+/**
+ * Frames of a site may also load `srcdoc`, `data:` and `blob:` documents: editors and previews need them. And in Electron
+ * the browser's own viewer, an extension, loads a PDF in one.
+ */
 function mayGuestNavigate({ url, mainFrame, redirect }: Navigation): boolean {
-  return isGuestAddress(url) || (!mainFrame && !redirect && /^(?:about:srcdoc$|data:|blob:)/.test(url));
+  return (
+    isGuestAddress(url) || (!mainFrame && !redirect && /^(?:about:srcdoc$|data:|blob:|chrome-extension:)/.test(url))
+  );
 }
 
 /** Takes the application's name out of the user agent: some sites turn away browsers that they don't know. */

@@ -8,6 +8,7 @@ import { ENGINE_START_TIMEOUT_MS, fetchEngineHealth, waitForEngineStart, waitHea
 import type { EngineLaunch } from "./engine-launch";
 import { clearEngine, type EngineBrowserSupport, type EngineDiagnostics, type EngineState } from "./engine-state";
 import { evaluateAdoption, MIN_ADOPTABLE_ENGINE_VERSION } from "./engine-version";
+import { readUserEnvironment } from "./user-environment";
 
 const VERSION_TIMEOUT_MS = 2_000;
 
@@ -42,6 +43,8 @@ export interface EngineStartParts {
 /** Makes an engine ready. Calls that come meanwhile wait for the same attempt. */
 export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(): Promise<void> } {
   const { state, run, isQuitting, browser, diagnostics, stopOwnedEngine } = parts;
+  // Asked early, since a shell with much to load takes a second.
+  const userEnvironment = run.packaged ? readUserEnvironment(process.env) : undefined;
   /** What the attempt's engine has said: often why it ended. */
   let log: EngineLogTail | null = null;
   let toldReason = "";
@@ -143,7 +146,7 @@ export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(
       await stopBrowserSupport();
       browser.fail();
     }
-    const url = await startEngine(launch, env);
+    const url = await startEngine(launch, { ...env, ...(await userEnvironment) });
     await waitHealthy({ url, password: run.password }, () => state.engineUrl === url);
     console.log(`spawned orvane server at ${url}`);
   };

@@ -352,6 +352,7 @@ describe("the preview of a workspace's pages", () => {
     writeFileSync(page, "<p>hi");
     writeFileSync(path.join(rig.workspace, ".env"), "SECRET");
     writeFileSync(path.join(rig.workspace, "app.js"), "1");
+    writeFileSync(path.join(rig.workspace, "gbk.html"), Buffer.from([0xd6, 0xd0]));
     symlinkSync(write("secret.txt"), path.join(rig.workspace, "out.txt"));
     symlinkSync(path.join(rig.workspace, ".env"), path.join(rig.workspace, "env.txt"));
     const report = path.join(rig.workspace, ".out", "report.html");
@@ -365,6 +366,7 @@ describe("the preview of a workspace's pages", () => {
     try {
       expect(await get(url)).toEqual([200, "text/html; charset=utf-8", "<p>hi"]);
       expect(await get("../app.js")).toEqual([200, "text/javascript; charset=utf-8", "1"]);
+      expect((await get("../gbk.html"))[1]).toBe("text/html"); // the page itself names its encoding
       for (const address of [
         "../.env",
         "../env.txt",

@@ -1,6 +1,7 @@
+import { isUtf8 } from "node:buffer";
 import { randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -61,8 +62,10 @@ export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
     const file = await fileOf(workspace, request.url ?? "");
     if (file === null) return refuse(response, 404);
     const mime = PAGE_MIMES.get(extensionOf(file.path)) ?? localAttachmentMime(file.path);
+    // Many pages don't name their encoding. Old Chinese ones do, and it isn't UTF-8.
+    const isUnicode = /^text\/|json$|xml$/.test(mime) && isUtf8(await readFile(file.path));
     response.writeHead(200, {
-      "content-type": /^text\/|json$|xml$/.test(mime) ? `${mime}; charset=utf-8` : mime,
+      "content-type": isUnicode ? `${mime}; charset=utf-8` : mime,
       "content-length": file.size,
       "cache-control": "no-store",
       "x-content-type-options": "nosniff",

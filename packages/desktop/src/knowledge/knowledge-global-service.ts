@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { singleFlight } from "@ostrel/protocol/async";
 import type {
@@ -99,9 +100,12 @@ function isProject(value: unknown): value is KnowledgeProject {
   return typeof id === "string" && PROJECT_ID.test(id) && typeof name === "string" && typeof role === "string";
 }
 
+/** All who ask meanwhile share one look: on a network drive that has gone, each holds a thread for minutes. */
+const folderLooks = singleFlight<string, Stats>();
+
 /** The folder that a prompt will work in must be there, or the user would only learn it from the agent. */
 async function checkWorkspace(directory: string): Promise<void> {
-  const facts = await stat(directory).catch((error: unknown) => {
+  const facts = await folderLooks(directory, () => stat(directory)).catch((error: unknown) => {
     const code = errorCode(error);
     if (code === "ENOENT") throw refusal("workspace_missing");
     if (code === "EACCES" || code === "EPERM") throw refusal("workspace_denied");

@@ -120,7 +120,8 @@ export function createHost(options: HostOptions, bridgeEnvironment: () => Bridge
     bridge: { script: path.join(hostFolder, "bridge"), environment: bridgeEnvironment },
     version,
     icon,
-    ...(shell.app.packaged ? {} : { windowIcon: locations.icon }),
+    // An AppImage has no desktop entry that would name one.
+    ...(shell.app.packaged && platform !== "linux" ? {} : { windowIcon: locations.icon }),
     isQuitting,
     allowWindowClose: () => flags.allowWindowClose,
     isBootComplete: () => flags.bootComplete,

@@ -7,9 +7,11 @@ import { errorCode } from "./paths";
 const PREFIXES = ["orvane-renderer-", "orvane-ostrel-cli-"] as const;
 /** In each folder: the number of the process that it belongs to. */
 const OWNER_FILE = "owner";
+/** On Windows not in the temporary folder, which users and cleaning programs empty while the application runs. */
+const ROOT = (process.platform === "win32" && process.env["LOCALAPPDATA"]) || tmpdir();
 
 /** Makes a private folder, which belongs to this process. */
-export function makeTemporaryFolder(prefix: (typeof PREFIXES)[number], root = tmpdir()): string {
+export function makeTemporaryFolder(prefix: (typeof PREFIXES)[number], root = ROOT): string {
   const folder = mkdtempSync(path.join(root, prefix));
   try {
     chmodSync(folder, 0o700);
@@ -25,7 +27,7 @@ export function makeTemporaryFolder(prefix: (typeof PREFIXES)[number], root = tm
  * Removes the folders of processes that were killed, and renews the files of this one: many systems clear their
  * temporary folder of what nobody has touched for some days.
  */
-export async function tendTemporaryFolders(root = tmpdir()): Promise<void> {
+export async function tendTemporaryFolders(root = ROOT): Promise<void> {
   const names = await readdir(root);
   for (const name of names.filter((each) => PREFIXES.some((prefix) => each.startsWith(prefix)))) {
     const folder = path.join(root, name);

@@ -41,7 +41,7 @@ export interface ApplicationWindowsParts {
   readonly version: string;
   /** The application's icon as a data address, for the recovery page. */
   readonly icon: () => string;
-  /** Icon file of a window in a development run. */
+  /** Icon file of a window, where the system finds none by itself. */
   readonly windowIcon?: string;
   readonly isQuitting: () => boolean;
   /** True once closing means closing: the application quits or an update is being installed. */

@@ -96,6 +96,7 @@ it("draws three discs where the buttons are, and none for impossible frames", ()
   const css = inactiveWindowControlsCSS(frames);
   expect(css).toContain("left:16px;top:10px;width:12px;height:12px");
   expect(css).toMatch(/box-shadow:20px 0px 0 0 .*,40px 0px 0 0 /);
+  expect(inactiveWindowControlsCSS(frames, 2)).toContain("left:8px;top:5px;width:6px;height:6px");
   expect(inactiveWindowControlsCSS(frames.slice(1))).toBe("");
   expect(inactiveWindowControlsCSS(frames.map((frame) => ({ ...frame, x: 400 })))).toBe("");
 });

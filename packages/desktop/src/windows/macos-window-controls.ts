@@ -117,7 +117,7 @@ export function createMacOSWindowControls(parts: {
       void page.run(`document.documentElement.toggleAttribute("${INACTIVE_MARK}", ${inactive})`).catch(() => {});
     };
     const draw = () => {
-      const css = inactiveWindowControlsCSS(measureFrames(window));
+      const css = inactiveWindowControlsCSS(measureFrames(window), page.zoom);
       if (css) void page.run(insertStyle(css)).catch(() => {}); // the page may be on its way out
       mark();
     };
@@ -145,8 +145,8 @@ function isButtonFrame(value: unknown): value is ButtonFrame {
   return isPlainRecord(value) && ["x", "y", "width", "height"].every((key) => typeof value[key] === "number");
 }
 
-/** The style of the three discs, or "" when the frames can't be those of window buttons. */
-export function inactiveWindowControlsCSS(frames: readonly ButtonFrame[]): string {
+/** The style of the three discs, or "" when the frames can't be those of window buttons. Those don't zoom with the page. */
+export function inactiveWindowControlsCSS(frames: readonly ButtonFrame[], zoom = 1): string {
   const [first, second, third] = frames;
   const isSound = ({ x, y, width, height }: ButtonFrame) =>
     [x, y, width, height].every((value) => Number.isFinite(value) && value >= 0 && value < MAX_FRAME_EXTENT) &&
@@ -156,7 +156,7 @@ export function inactiveWindowControlsCSS(frames: readonly ButtonFrame[]): strin
   const diameter = Math.min(DISC_DIAMETER, ...frames.flatMap(({ width, height }) => [width, height]));
   const centre = ({ x, y, width, height }: ButtonFrame) => ({ x: x + width / 2, y: y + height / 2 });
   const start = centre(first);
-  const px = (value: number) => `${Math.round(value * 100) / 100}px`;
+  const px = (value: number) => `${Math.round((value / zoom) * 100) / 100}px`;
   const fill = "color-mix(in srgb, var(--text, #1a1c1f) 18%, transparent)";
   const copies = [second, third].map((frame) => {
     const { x, y } = centre(frame);

@@ -22,7 +22,8 @@ import { createWindows, type DrivenWindow, type Machine } from "./windows";
 const NO_BROWSER =
   "Ostrel needs Chromium, Google Chrome or Microsoft Edge; Ubuntu's Chromium snap can't run it. " +
   "Install one, or set OSTREL_BROWSER to a browser's program.";
-const OTHER_BROWSER = "To use another browser, set OSTREL_BROWSER to its program.";
+const OTHER_BROWSER =
+  "To use another browser, as where a company's policy forbids remote debugging, set OSTREL_BROWSER to its program.";
 
 export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): Promise<Shell> {
   const entry = realpathSync(process.argv[1] ?? process.cwd());

@@ -62,7 +62,8 @@ interface Shown {
 
 const FIRST_SIZE = { width: 800, height: 600 };
 const PICTURE_QUALITY = 85;
-const GESTURE_MS = 5000;
+/** A server may take this long to begin a file, and some pages count down first. */
+const GESTURE_MS = 60_000;
 const CLOSED_AGAIN_MS = 1000;
 
 /**
@@ -97,8 +98,9 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       "--force-device-scale-factor=1",
       // Chromium's error page would load the address again, and the browser pane would lose its own error page.
       "--disable-auto-reload",
-      // No dialog can ask which screen to record: without the function a page learns at once that it can't.
-      "--disable-blink-features=GetDisplayMedia",
+      // No dialog can ask which screen to record, and a page gets files only by its fields: without the functions for more
+      // it learns at once that it can't.
+      "--disable-blink-features=GetDisplayMedia,FileSystemAccessLocal",
       // A headless browser has no mouse, and pages would leave out what they do under one.
       "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
       "--no-first-run",

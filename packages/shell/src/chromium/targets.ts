@@ -38,6 +38,8 @@ const EMPTY_WINDOW_MS = 10_000;
  * document that may not reach the network still has names looked up there, with whatever it writes into them.
  */
 const SETTINGS = { translate: { enabled: false }, net: { network_prediction_options: 2 } };
+/** Settings for all profiles of its folder. Without them Google Chrome downloads a language model of 4 GB into it. */
+const FOLDER_SETTINGS = { optimization_guide: { gen_ai_local_foundational_model_settings: 1 } };
 
 /** `application`: the browser has the application's own pages, which may read files. */
 export function createTargetBook({ application }: { application: boolean }): TargetBook {
@@ -148,10 +150,12 @@ function prepareProfile(profile: string, user?: ProgramUser): void {
   rmSync(join(profile, "DevToolsActivePort"), { force: true });
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
+  const common = join(profile, "Local State");
   if (existsSync(file)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(file, JSON.stringify(SETTINGS));
-  if (user) for (const path of [profile, folder, file]) chownSync(path, user.uid, user.gid);
+  writeFileSync(common, JSON.stringify(FOLDER_SETTINGS));
+  if (user) for (const path of [profile, folder, file, common]) chownSync(path, user.uid, user.gid);
 }
 
 /**

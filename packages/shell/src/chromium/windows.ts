@@ -388,6 +388,8 @@ function browserCommand({ machine, name }: WindowParts, first: readonly string[]
     // that has long arrived is sent again.
     "--enable-aggressive-domstorage-flushing",
     "--disable-backgrounding-occluded-windows",
+    // Else a minimised window soon hears of its agents half a minute late, as told in `electron/adapter.ts`.
+    "--disable-background-timer-throttling",
     // A blocked popup wouldn't be reported to the host, which refuses them all itself, as in Electron.
     "--disable-popup-blocking",
     "--test-type",

@@ -6,14 +6,16 @@ import type {
   MenuItemConstructorOptions,
   Menu as NativeMenu,
   Notification as NativeNotification,
+  SaveDialogOptions,
   Session,
 } from "electron";
 import { isAssetOf } from "../assets";
 import { claimFolder } from "../folder-claims";
 import { outcomeOf } from "../outcome";
 import type { AppEvents, Filter, Menu, MenuItem, Notifications, SaveQuestion, Shell, ThemeEvents } from "../port";
+import { leaveAppImage, relaunchAppImage } from "./app-image";
 import { cancellable, eventsOf, listen } from "./events";
-import { menuParamsOf, pageOf, senderOf } from "./pages";
+import { isWanted, menuParamsOf, pageOf, senderOf } from "./pages";
 import { openUpdater } from "./updater";
 import { createWindow, nativeOf, windowOf } from "./windows";
 
@@ -45,14 +47,34 @@ function keepToAssets({ webRequest }: Session): void {
   });
 }
 
+/**
+ * While Chromium looks for a proxy, all requests of a session wait: for seconds after each change of the network, and for
+ * half a minute where a company's proxy script can't be reached. So the pages have none, and `web` fetches for them what
+ * isn't on this machine.
+ */
+async function keepFromProxies(pages: Session, web: Session): Promise<void> {
+  await pages.setProxy({ mode: "direct" });
+  // Electron's `fetch` throws where nobody catches, and so ends the application: on Chinese in a header, as in a
+  // picture's name, or after the status, and on a status above 599.
+  web.webRequest.onHeadersReceived(({ responseHeaders, statusCode }, answer) => {
+    const readable = JSON.stringify(responseHeaders ?? {}).replace(/[^\0-\xff]+/g, encodeURI);
+    answer({ responseHeaders: JSON.parse(readable), statusLine: `HTTP/1.1 ${Math.min(statusCode, 599)}` });
+  });
+  pages.protocol.handle("https", (request) => web.fetch(request).catch(() => Response.error()));
+}
+
 export async function openElectronShell(): Promise<Shell> {
   // Loaded only here: in plain Node.js this import would start a download.
   const electron = await import("electron");
   const { app, BrowserWindow, clipboard, dialog, ipcMain, nativeImage, nativeTheme, session, webContents } = electron;
+  const appImage = app.isPackaged ? leaveAppImage(process.env) : undefined;
   // Each window keeps an event stream to the engine open, and Chromium allows only six connections to one host.
   app.commandLine.appendSwitch("ignore-connections-limit", "127.0.0.1");
   // What pages store is written within a second, not once a minute.
   app.commandLine.appendSwitch("enable-aggressive-domstorage-flushing");
+  // Timers of a hidden page get no more than 1 % of a core. Once agents have worked for a minute or two, it would hear of
+  // ended turns and questions half a minute late, and its queued prompts would wait as long.
+  app.commandLine.appendSwitch("disable-background-timer-throttling");
   const picture = (icon: string | undefined) => (icon ? nativeImage.createFromDataURL(icon) : null);
 
   // ---- menus
@@ -111,11 +133,12 @@ export async function openElectronShell(): Promise<Shell> {
   // ---- dialogs and notifications
   const filtersOf = (filters: readonly Filter[] = []) =>
     filters.map(({ name, extensions }) => ({ name, extensions: [...extensions] }));
-  const saveOptions = ({ title = "", button = "", path, filters }: SaveQuestion) => ({
+  const saveOptions = ({ title = "", button = "", path, filters }: SaveQuestion): SaveDialogOptions => ({
     title,
     buttonLabel: button,
     defaultPath: path,
     filters: filtersOf(filters),
+    properties: ["showOverwriteConfirmation"], // Linux asks only when it is told to, and for downloads never
   });
   /** Kept until they end: a collected notification hears no click. */
   const shown = new Set<NativeNotification>();
@@ -129,7 +152,8 @@ export async function openElectronShell(): Promise<Shell> {
         end();
         clicked?.();
       });
-      note.on("close", end);
+      // What Windows has put aside waits in its notification centre, and can still be clicked there.
+      note.on("close", ({ reason }) => reason !== "timedOut" && end());
       note.on("failed", end);
       shown.add(note);
       note.show();
@@ -143,7 +167,14 @@ export async function openElectronShell(): Promise<Shell> {
       get folders() {
         return {
           appData: app.getPath("appData"),
-          downloads: app.getPath("downloads"),
+          // Not asked for at the start: it may lie on a drive that isn't there, as a company's at home.
+          get downloads() {
+            try {
+              return app.getPath("downloads");
+            } catch {
+              return app.getPath("home");
+            }
+          },
           resources: process.resourcesPath,
         };
       },
@@ -171,12 +202,16 @@ export async function openElectronShell(): Promise<Shell> {
       },
       async ready() {
         await app.whenReady();
-        keepToAssets(session.defaultSession);
-        setPermissions(session.defaultSession, APPLICATION_PERMISSIONS);
+        const pages = session.defaultSession;
+        keepToAssets(pages);
+        setPermissions(pages, APPLICATION_PERMISSIONS);
+        // Without a title the dialog shows the address, as "blob:file:///6f2c…".
+        pages.on("will-download", (_event, item) => item.setSaveDialogOptions({ title: item.getFilename() }));
+        await keepFromProxies(pages, session.fromPartition("web"));
       },
       quit: () => app.quit(),
       exit: (status) => app.exit(status),
-      relaunch: () => app.relaunch(),
+      relaunch: () => (appImage ? relaunchAppImage(appImage) : app.relaunch()),
       errorBox: (title, text) => dialog.showErrorBox(title, text),
       processes: async () =>
         app.getAppMetrics().map(({ type, memory }) => ({
@@ -244,7 +279,7 @@ export async function openElectronShell(): Promise<Shell> {
             guest: guest?.id ?? 0,
             url: item.getURL(),
             name: item.getFilename(),
-            gesture: item.hasUserGesture(),
+            gesture: guest ? isWanted(item, guest) : false,
             done,
           });
           if (question) item.setSaveDialogOptions(saveOptions(question));
@@ -288,7 +323,10 @@ export async function openElectronShell(): Promise<Shell> {
     },
     system: {
       openExternal: (url) => electron.shell.openExternal(url),
-      openPath: (path) => electron.shell.openPath(path),
+      async openPath(path) {
+        const opened = electron.shell.openPath(path);
+        return mac || windows ? opened : ""; // Linux never answers
+      },
       reveal: (path) => electron.shell.showItemInFolder(path),
       async icon(path) {
         const icon = await app.getFileIcon(path, { size: "small" });

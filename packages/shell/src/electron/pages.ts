@@ -1,4 +1,4 @@
-import type { ContextMenuParams, Event, WebContents, WebFrameMain } from "electron";
+import type { ContextMenuParams, DownloadItem, Event, WebContents, WebFrameMain } from "electron";
 import type { Guest, MenuRequest, PageEvents, Sender, Window } from "../port";
 import { eventsOf, listen } from "./events";
 import { sendToGuest, watchComposing } from "./input";
@@ -8,6 +8,18 @@ const documents = new WeakMap<WebContents, number>();
 const menuParams = new WeakMap<object, ContextMenuParams>();
 const frameNames = new Map<number, string>();
 const LOAD_ABORTED = -3;
+const actedAt = new WeakMap<WebContents, number>();
+/** A server may take this long to begin a file, and some pages count down first. */
+const GESTURE_MS = 60_000;
+
+/**
+ * Does the user, or the agent, want this file? Electron itself knows no gesture for what the host loads when a click has
+ * asked for a window, nor for the button with which its viewer saves the PDF on show.
+ */
+export const isWanted = (item: DownloadItem, contents: WebContents): boolean =>
+  item.hasUserGesture() ||
+  Date.now() - (actedAt.get(contents) ?? 0) < GESTURE_MS ||
+  item.getURL() === contents.mainFrame.url;
 
 /** What Electron knows about a request for a menu, to show it in the same place. */
 export const menuParamsOf = (request: object): ContextMenuParams | undefined => menuParams.get(request);
@@ -30,6 +42,9 @@ export function pageOf(contents: WebContents): Guest {
   });
   contents.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
     if (isMainFrame && code !== LOAD_ABORTED) isErrorPage = true;
+  });
+  contents.on("input-event", (_event, { type }) => {
+    if (type === "mouseDown" || type === "rawKeyDown" || type === "gestureTap") actedAt.set(contents, Date.now());
   });
   contents.setWindowOpenHandler(({ url }) => {
     rules.open(url);

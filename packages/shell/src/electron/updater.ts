@@ -25,6 +25,8 @@ export interface UpdaterParts {
 /** The package's own updater, with what the port wants besides. */
 export function completeUpdater(native: AppUpdater, { config, dataFolder, createToken }: UpdaterParts): Updater {
   native.logger = null;
+  // Where a proxy wants a password: without an answer the request would never end, and no other check would follow.
+  native.on("login", (_proxy, answer) => (answer as () => void)());
   const setFeedURL: Updater["setFeedURL"] = native.setFeedURL.bind(native);
   return Object.assign(Object(native), {
     createToken,

@@ -12,6 +12,8 @@ import { pageOf } from "./pages";
 const mac = process.platform === "darwin";
 const windows = process.platform === "win32";
 
+/** Until they have left it. macOS says so earlier, and a window that is hidden then leaves a black screen. */
+const inFullscreen = new WeakSet<BrowserWindow>();
 const ported = new WeakMap<BrowserWindow, Window>();
 const natives = new WeakMap<Window, BrowserWindow>();
 
@@ -30,6 +32,10 @@ export function createWindow(
 ): Window {
   const native = new Native(nativeOptions(options));
   if (windows || options.fixed) native.setMenuBarVisibility(false);
+  if (mac) {
+    native.on("enter-full-screen", () => inFullscreen.add(native));
+    native.on("leave-full-screen", () => inFullscreen.delete(native));
+  }
   const contents = native.webContents;
   contents.on("will-attach-webview", (event, preferences, { partition = "", src = "" }) => {
     if (!options.guests?.({ partition, url: src })) return event.preventDefault();
@@ -68,6 +74,9 @@ export function createWindow(
         listen(contents, "did-attach-webview", (_event, guest: WebContents) => {
           // Takes Electron's name out of the user agent that sites see.
           guest.setUserAgent(guest.getUserAgent().replace(/ Electron\/\S+/, ""));
+          // Electron counts a guest as focused along with its window, and would give it the menu's zoom and File keys.
+          const isFocused = guest.isFocused.bind(guest);
+          guest.isFocused = () => guest.focusedFrame !== null && isFocused();
           // Ctrl+F6 (⌘F6 on macOS) leads out of a guest. The page handles it, but hears no keys of its guests: so it is
           // sent there.
           guest.on("before-input-event", (event, { type, key, control, meta }) => {
@@ -145,6 +154,11 @@ const guestPreferences = (partition: string): WebPreferences => ({
   nodeIntegrationInSubFrames: false,
   allowRunningInsecureContent: false,
   navigateOnDragDrop: false,
+  // `showSaveFilePicker` would empty the chosen file, into which sites may not write. Without it and its like they offer a
+  // download, and ask for files by a field.
+  disableBlinkFeatures: "FileSystemAccessLocal",
+  // The agent looks at its page while the user works in another program. A covered window would draw nothing.
+  backgroundThrottling: false,
 });
 
 function stateOf(native: BrowserWindow): WindowState {
@@ -154,7 +168,7 @@ function stateOf(native: BrowserWindow): WindowState {
     focused: native.isFocused(),
     minimized: native.isMinimized(),
     maximized: native.isMaximized(),
-    fullscreen: native.isFullScreen(),
+    fullscreen: native.isFullScreen() || inFullscreen.has(native),
     width,
     height,
   };

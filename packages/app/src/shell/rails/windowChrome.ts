@@ -8,17 +8,20 @@ const HOME_NAVIGATION_KEY = "ostrel.home-navigation.open.v1";
 /** "darwin", "win32" or "linux"; nothing in a plain browser. The host's script marks the document. */
 export const readPlatform = (): string | undefined => document.documentElement.dataset["ostrelPlatform"];
 
-/** Room for the window's own buttons on macOS, for the styles. */
-export const macosChromeStyle = {
-  "--macos-rail-w": "60px",
-  "--macos-titlebar-w": "64px",
-  "--macos-nav-left": "71.25px",
-  "--macos-topbar-reserve": "171.25px",
-  "--macos-controls-left": "0px",
-  "--macos-controls-top": "8px",
-  "--macos-controls-width": "60px",
-  "--macos-controls-height": "24px",
-} as CSSProperties;
+/** Room for the window's own buttons on macOS, for the styles. They keep their size when the page is made smaller. */
+export function macosChromeStyle(): CSSProperties {
+  const scale = Math.max(1, innerWidth / (outerWidth || innerWidth));
+  return {
+    "--macos-rail-w": "60px",
+    "--macos-titlebar-w": "64px",
+    "--macos-nav-left": `${71.25 * scale}px`,
+    "--macos-topbar-reserve": "171.25px",
+    "--macos-controls-left": "0px",
+    "--macos-controls-top": "8px",
+    "--macos-controls-width": `${60 * scale}px`,
+    "--macos-controls-height": "24px",
+  } as CSSProperties;
+}
 
 export function readHomeNavigationOpen(storage: KeyValueStorage | undefined): boolean {
   try {
