@@ -362,6 +362,15 @@ test("who leaves the field in mid-word writes on behind the letters, wherever th
   await expect.poll(text).toBe("See [it](./it.md) kan, kan, now");
 });
 
+test("a click on the edge around the field ends the selection: the next letter replaces nothing", async () => {
+  await open();
+  await userEvent.keyboard("Keep{ControlOrMeta>}a{/ControlOrMeta}");
+  field()?.blur();
+  await userEvent.click(find("composer-shell") as HTMLElement, { position: { x: 60, y: 4 } });
+  await userEvent.keyboard("!");
+  await expect.poll(text).toBe("Keep!");
+});
+
 test("a prompt that comes back while an input method composes goes before the composed words", async () => {
   await open();
   await userEvent.keyboard("and ");

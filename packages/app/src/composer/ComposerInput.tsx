@@ -6,6 +6,7 @@ import { moveFocus } from "../ui/keptFocus";
 import { isComposingKey, isLayerOpen } from "../ui/layers";
 import { isApplePlatform } from "../ui/shortcuts";
 import { isRepeatedEscape } from "../ui/typing";
+import { endSelection } from "../ui/writers";
 import { placeholderKey } from "./composerModel";
 import { SendControls } from "./controls/SendControls";
 import { useWindowForeground } from "./controls/useWindowForeground";
@@ -176,6 +177,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
         if (event.target !== event.currentTarget) return;
         event.preventDefault();
         core.editor()?.focus();
+        if (event.button === 0) endSelection();
       }}
       {...drop.handlers}
     >

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { getLocale, setLocale } from "../i18n/translate";
 import { onPageEvent } from "../util/pageEvents";
+import { findLine } from "./dom/anchors";
 import { Markdown } from "./Markdown";
 import type { MarkdownProps } from "./markdownProps";
 import { WorkspaceReferenceVerifierContext } from "./references/contexts";
@@ -375,6 +376,20 @@ test("an Arabic sentence runs from the right, around its code as well, and an En
   expect(isToTheRight).toEqual([true, false]);
 });
 
+test("in an Arabic list boxes stand before the words, and code keeps its order", () => {
+  show({ text: "- [x] راجع `%1$s`\n- Done" });
+  const leftOf = (text: Node | null | undefined, index: number) => {
+    const sign = new Range();
+    sign.setStart(text ?? host, index);
+    sign.setEnd(text ?? host, index + 1);
+    return sign.getBoundingClientRect().left;
+  };
+  const code = find("code").firstChild;
+  const places = [leftOf(code, 0), leftOf(code, 3), leftOf(find("input").nextSibling, 1), leftOf(find("li"), 0)];
+  expect(places).toEqual(places.toSorted((a, b) => a - b));
+  expect(leftOf(find("li + li").firstChild, 0)).toBeGreaterThan(host.offsetWidth / 2);
+});
+
 test("a table of contents leads to its headings", () => {
   const headings = "# What's new?\n\n## Usage\n\n## Usage\n\n## 用法 (CLI)\n\n<a name='end'></a>";
   show({ text: `[a](#whats-new) [b](#usage-1) [c](#%E7%94%A8%E6%B3%95-cli) [d](#end) [e](#none)\n\n${headings}` });
@@ -384,6 +399,15 @@ test("a table of contents leads to its headings", () => {
   });
   for (const link of host.querySelectorAll<HTMLElement>("a[href]")) link.click();
   expect(scrolled).toEqual(["h1 -1", "h2 1", "h2 2", "a -1"]);
+});
+
+test("a line of the source is found in the text, also in coloured code", async () => {
+  const table = "| a | b |\n|---|---|\n| `c` | **d e** f |";
+  const text = `# Uses\n\nSee [Uses](#uses) of $x$\n\n## Uses\n\n${table}\n\n\`\`\`js\nlet uses = 1\n\`\`\`\n`;
+  show({ text });
+  await expect.poll(() => host.querySelectorAll("pre span[style]").length).toBeGreaterThan(1);
+  const found = [1, 2, 3, 5, 8, 9, 12].map((line) => findLine(host, text, line)?.localName);
+  expect(found).toEqual(["h1", "h1", "a", "h2", "th", "strong", "span"]);
 });
 
 test.each([
@@ -552,15 +576,16 @@ test("a verifier that fails is asked three more times, ever more slowly", async 
   expect(askedAt).toEqual([0, 250, 1250, 4250]);
 });
 
-test("a document has one card in all sections; a phrase around its name belongs to it", async () => {
+test("a document has one card in all sections; a phrase around its name belongs to it, a line in it has a link", async () => {
   const filler = "Some words that fill a paragraph and a section of the text.\n\n".repeat(80);
   show({
-    text: `下载：《report.xlsx》 is ready.\n\n${filler}See report.xlsx again, not \`other.xlsx\`.`,
+    text: `下载：《report.xlsx》 is ready.\n\n${filler}See report.xlsx again, not \`other.xlsx\`, and \`notes.md:12\`.`,
     workspaceDirectory: "/work",
-    workspaceArtifacts: ["out/report.xlsx"],
+    workspaceArtifacts: ["out/report.xlsx", "notes.md"],
     onWorkspacePreview: () => {},
   });
-  await expect.poll(() => host.querySelectorAll(".workspace-path-link").length).toBe(1);
+  const links = () => [...host.querySelectorAll(".workspace-path-link")].map(({ textContent }) => textContent);
+  await expect.poll(links).toEqual(["report.xlsx", "notes.md:12"]);
   expect(host.querySelectorAll(".workspace-artifact-card").length).toBe(1);
   expect(find("p").textContent).toBe("report.xlsx is ready.");
 });
@@ -600,7 +625,7 @@ test("links of a document lead to what lies beside it, never out of the workspac
   expect(opened).toEqual([
     "/work/data/table.csv",
     "/work/README.md",
-    "/work/docs/more.md",
+    "/work/docs/more.md#install",
     "/work/src/a.ts:12",
     "/work/docs/LICENSE",
     "/work/docs/C%23.md",

@@ -81,7 +81,8 @@ function openHref(href: string, actions: SectionActions): void {
   const link = href.replace(/[?#].*$/s, "");
   if (directory !== undefined && documentPath !== undefined && decodeRelativeLink(link) !== undefined) {
     const path = resolveDocumentLink(directory, documentPath, link);
-    if (path) onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)) + lineOf(href));
+    const place = lineOf(href) || (/#.+$/s.exec(href)?.[0] ?? "");
+    if (path) onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)) + place);
     return;
   }
   const fileUrl = fileUrlToPath(href) === undefined ? resolveFileLinkUrl(href, directory) : href;

@@ -440,18 +440,25 @@ test("a wheel that turns up and down reaches the tabs that are out of view", asy
   await expect.poll(() => get("tabs").scrollLeft).toBe(50);
 });
 
-test("a tooltip goes when its button is scrolled, not when an answer beside it scrolls", async () => {
+test("a tooltip goes when one writes or its button is scrolled, not when an answer beside it scrolls", async () => {
   await show(
     <>
       <p data-testid="answer">Text</p>
+      <input data-testid="field" />
       <button type="button" data-tip="Send" data-testid="send">
         x
       </button>
       <Tooltips />
     </>,
   );
+  get("field").focus();
   await userEvent.hover(get("send"));
   const isDescribed = () => get("send").hasAttribute("aria-describedby");
+  await expect.poll(isDescribed).toBe(true);
+  await press("a");
+  expect(isDescribed()).toBe(false);
+  await userEvent.hover(get("answer"));
+  await userEvent.hover(get("send"));
   await expect.poll(isDescribed).toBe(true);
   get("answer").dispatchEvent(new Event("scroll"));
   expect(isDescribed()).toBe(true);
@@ -854,6 +861,10 @@ test("a text that was clicked has the keys, all is selected of it alone, and no 
     new KeyboardEvent("keydown", { key: "м", code: "KeyV", ctrlKey: true, bubbles: true }),
   );
   expect(focused()).toBe("words");
+  // What was selected in a field is out of sight by then: the next letter doesn't replace it.
+  await press("{Control>}a{/Control}");
+  await userEvent.click(get("text"));
+  await press("s");
   for (const [id, text] of [
     ["text", "Ebb and flow"],
     ["name", "High at noon"],
@@ -867,7 +878,7 @@ test("a text that was clicked has the keys, all is selected of it alone, and no 
   await userEvent.click(get("field"));
   for (let times = 0; times < 2; times += 1) await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
   await press("on");
-  expect([get("field"), get("words")].map((field) => (field as HTMLInputElement).value)).toEqual(["on", "Half"]);
+  expect([get("field"), get("words")].map((field) => (field as HTMLInputElement).value)).toEqual(["on", "Halfs"]);
 });
 
 test("after a click on a text a button in the conversation has the focus: Enter answers no waiting card", async () => {

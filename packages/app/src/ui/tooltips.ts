@@ -171,6 +171,7 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
   document.addEventListener("pointerup", release, anywhere);
   document.addEventListener("pointercancel", release, anywhere);
   document.addEventListener("click", hide, anywhere);
+  document.addEventListener("beforeinput", hide, anywhere); // it may cover what is being written
   const onScroll = ({ target }: Event): void => {
     // An answer beside the element scrolls all the time.
     if (current && target instanceof Node && target.contains(current)) hide();

@@ -129,6 +129,11 @@ export function leaveFor(to: HTMLElement | null): void {
   to?.focus({ preventScroll: true });
 }
 
+/** In the field with the focus: the next letter goes behind what was selected, and doesn't replace it. */
+export function endSelection(): void {
+  if (`${getSelection()}`) getSelection()?.modify("move", "forward", "character");
+}
+
 function onPress(event: MouseEvent): void {
   isMouse = true;
   pressed = event.target instanceof Element ? event.target : undefined;
@@ -163,6 +168,8 @@ function onKey(event: KeyboardEvent): void {
   if (isText(event) && !isInPlace) {
     if (field && field !== focus) {
       field.focus({ preventScroll: true });
+      // What was selected there is out of sight: only what is pasted takes its place.
+      if (!event.ctrlKey && !event.metaKey) endSelection();
       // No other listener may act on it: a tree opens its rows with the space bar, the window has shortcuts on digits.
       event.stopImmediatePropagation();
     }
@@ -171,8 +178,8 @@ function onKey(event: KeyboardEvent): void {
   if (key === "Tab" || (key.startsWith("Arrow") && focus?.matches(ARROW_ITEMS))) {
     pressed = undefined;
     noteField();
-    // An empty field is left for good: digits are for the window again.
-    if (!hasWords(left)) left = undefined;
+    // An empty field is left for good: digits are for the window again. So is a begun answer, since they choose another one.
+    if (!hasWords(left) || left?.closest(".question-panel")) left = undefined;
   }
 }
 

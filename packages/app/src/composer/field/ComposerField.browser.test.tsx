@@ -1,3 +1,4 @@
+import { getNearestEditorFromDOMNode } from "lexical";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
@@ -69,6 +70,17 @@ test("typing, line breaks, undo and redo", async () => {
   expect(text()).toBe("replaced");
 });
 
+test("after an error inside Lexical the draft still gets what is typed", async () => {
+  await show();
+  editor.focus();
+  addEventListener("error", (event) => event.preventDefault(), { once: true });
+  getNearestEditorFromDOMNode(field())?.update(() => {
+    throw new Error("Once");
+  });
+  await userEvent.keyboard("word");
+  await expect.poll(text).toBe("word");
+});
+
 test("a key acts where the caret is, also before a busy page has heard that it has moved", async () => {
   await show({ value: "ebb" });
   editor.focus();
@@ -134,6 +146,30 @@ test("copying gives the source, pasting takes plain text", async () => {
   await expect.poll(text).toBe("bold\n[b](https://b.example/)");
   expect(tokens()).toEqual(["b"]);
   expect(host.querySelector("b")).toBeNull();
+});
+
+test("a click and dropped text replace nothing that was selected before the field lost the focus", async () => {
+  await show({ value: "one three" });
+  host.insertAdjacentHTML("beforeend", "<span style='user-select: text'>two</span>");
+  const other = host.lastElementChild as HTMLElement;
+  const leave = () => {
+    editor.focus();
+    editor.setSelection(0, 9);
+    field()?.blur();
+    getSelection()?.selectAllChildren(other);
+  };
+  leave();
+  const place = document.createRange();
+  place.setStart(field()?.querySelector("span")?.firstChild as Text, 4);
+  const { left = 0, top = 0 } = field()?.getBoundingClientRect() ?? {};
+  const { left: x, top: y } = place.getBoundingClientRect();
+  const targetPosition = { x: x - left + 1, y: y - top + 5 };
+  await userEvent.dragAndDrop(other, field() as HTMLElement, { targetPosition });
+  await expect.poll(text).toBe("one twothree");
+  leave();
+  await userEvent.click(field() as HTMLElement);
+  await userEvent.keyboard("!");
+  await expect.poll(text).toBe("one twothree!");
 });
 
 test.each(["<input inputmode='url'>", "<div role='dialog' tabindex='-1'></div>"])(

@@ -64,9 +64,8 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   const editor = createEditor({
     namespace: "OstrelComposer",
     nodes: [ComposerLinkNode],
-    onError(error) {
-      throw error;
-    },
+    // Lexical recovers by itself, unless this throws: then what is typed from now on would be lost.
+    onError: (error) => reportError(error),
   });
   let isSourceMode = false;
   let isComposing = false;
@@ -103,8 +102,18 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       return { text: content.text, selection, composing: isComposing, isOnFirstLine };
     });
 
-  /** The caret goes back to where it was when the field lost the focus. A click places it itself, after this. */
+  /** The mouse, or text dropped with it, gives the field the focus and the caret its place. */
+  let isPlaced = false;
+  const onPlace = ({ shiftKey }: MouseEvent) => {
+    isPlaced = !shiftKey;
+    setTimeout(() => {
+      isPlaced = false;
+    });
+  };
+
+  /** The caret goes back to where it was when the field lost the focus: Shift and a click select from there. */
   const onFocus = () => {
+    if (isPlaced) return;
     const { start, end, direction } = getSnapshot().selection;
     update(() => $placeSelection(start, end, direction), HISTORY_MERGE_TAG);
   };
@@ -268,6 +277,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     { discrete: true, tag: HISTORY_MERGE_TAG },
   );
   element.addEventListener("focus", onFocus);
+  for (const type of ["mousedown", "drop"] as const) element.addEventListener(type, onPlace);
   element.addEventListener("compositionstart", onCompositionStart);
   for (const type of ["cut", "paste", "beforeinput"]) element.addEventListener(type, endWord);
   editor.setRootElement(element);
@@ -355,6 +365,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       endComposition();
       for (const stop of stops) stop();
       element.removeEventListener("focus", onFocus);
+      for (const type of ["mousedown", "drop"] as const) element.removeEventListener(type, onPlace);
       element.removeEventListener("compositionstart", onCompositionStart);
       element.removeEventListener("compositionend", onCompositionEnd);
       removeEventListener("keydown", onKeyDown, true);

@@ -33,13 +33,14 @@ function useFileMatches(core: ComposerCore, query: string | undefined) {
       return;
     }
     const { runtime, directory, timers } = core;
-    let isCurrent = true;
+    const current = new AbortController();
     let asksLeft = MAX_FURTHER_ASKS;
     let cancel = () => {};
     const ask = async () => {
-      const search = () => runtime.api.findFiles(directory, query, MAX_FILES);
-      const files = await withTimeout(search, { timeoutMs: SEARCH_LIMIT_MS, timers }).catch(() => undefined);
-      if (!isCurrent) return;
+      const search = (signal: AbortSignal) => runtime.api.findFiles(directory, query, MAX_FILES, signal);
+      const limits = { timeoutMs: SEARCH_LIMIT_MS, signal: current.signal, timers };
+      const files = await withTimeout(search, limits).catch(() => undefined);
+      if (current.signal.aborted) return;
       setFound({ query, files: files ?? [] });
       if (!files || files.length > 0 || asksLeft === 0) return;
       asksLeft -= 1;
@@ -47,7 +48,8 @@ function useFileMatches(core: ComposerCore, query: string | undefined) {
     };
     cancel = timers.after(FIRST_ASK_DELAY_MS, ask);
     return () => {
-      isCurrent = false;
+      // The next letter's search doesn't wait for this one.
+      current.abort();
       cancel();
     };
   }, [core, query]);

@@ -26,7 +26,7 @@ export async function openDeck(
   dropForeignMedia(files);
   plainColours(files);
   for (const contents of [files.slides, files.slideLayouts, files.slideMasters]) {
-    for (const [path, text] of contents) contents.set(path, withPlainFormulas(withCommonBullets(text)));
+    for (const [path, text] of contents) contents.set(path, markShrinking(withPlainFormulas(withCommonBullets(text))));
   }
   const viewer = new Viewer(container, {
     fitMode: "contain",
@@ -67,6 +67,14 @@ function withPlainColours(part: string): string {
     }
   }
   return new XMLSerializer().serializeToString(root);
+}
+
+/**
+ * Where a text shrinks to fit its frame, the renderer would shrink it until each paragraph fits one line, too small to read.
+ * `office.css` prevents that where the lines are closer together, if only by a hair: nothing else marks such frames.
+ */
+function markShrinking(slide: string): string {
+  return slide.replace(/(?<!wrap="none"[^>]*>)<a:normAutofit(?![^>]*lnSpcReduction)/g, '$& lnSpcReduction="1"');
 }
 
 const BULLET = /(<a:buFont [^<>]{0,300}>\s*<a:buChar [^<>]{0,100}?char=")([^"])"/g;

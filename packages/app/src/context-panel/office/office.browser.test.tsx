@@ -70,6 +70,7 @@ test("a hostile Word file reaches neither the application nor the network", asyn
       `<w:altChunk r:id="chunk"/>
       <w:p>${link("script", "script")}${link("web", "web")}${link("mail", "mail")}
         <w:hyperlink w:anchor="_Toc1"><w:r><w:t>contents</w:t></w:r></w:hyperlink></w:p>
+      <w:bookmarkStart w:id="2" w:name="chapter"/><w:bookmarkStart w:id="3" w:name="last"/>
       <w:p><w:pPr><w:spacing w:before="60000"/></w:pPr><w:bookmarkStart w:id="1" w:name="_Toc1"/>
         <w:r><w:t>Chapter</w:t></w:r></w:p>`,
       {
@@ -96,6 +97,11 @@ test("a hostile Word file reaches neither the application nor the network", asyn
     expect(each.dispatchEvent(middle())).toBe(false);
   }
   await expect.poll(() => paper()?.getElementById("_Toc1")?.getBoundingClientRect().top).toBeLessThan(400);
+  expect([...(paper()?.querySelectorAll("p [id]") ?? [])].map(({ id }) => id).sort()).toEqual([
+    "_Toc1",
+    "chapter",
+    "last",
+  ]);
   expect(opened).toEqual(["https://example.com/a", "https://example.com/a"]);
   expect(location.href).toBe(address);
   expect(getComputedStyle(document.body).display).not.toBe("none");
@@ -146,6 +152,36 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
   expect(paper()?.querySelectorAll("math :is(mn, mo) > *")).toHaveLength(0);
   // A style is only for what refers to it.
   expect(getComputedStyle(paper()?.querySelector("td span") ?? place).fontSize).toBe("16px");
+});
+
+test("Chinese paragraphs are indented by as many letters as in Word", async () => {
+  const cases: readonly (readonly [indent: string, first: number, others: number])[] = [
+    ['w:firstLineChars="200" w:firstLine="31680"', 2, 0],
+    ['w:firstLineChars="200"', 2, 0],
+    ['w:firstLineChars="0" w:firstLine="320"', 1, 0],
+    ['w:hangingChars="200"', 0, 2],
+    ['w:left="31680" w:hangingChars="400" w:firstLine="31680"', 0, 4],
+    ['w:leftChars="100" w:left="31680" w:hangingChars="300" w:hanging="960"', 1, 4],
+  ];
+  const text = "现将有关事项通知如下".repeat(5);
+  const run = `<w:r><w:rPr><w:sz w:val="32"/></w:rPr><w:t>${text}</w:t></w:r>`;
+  show("a.docx", wordDocument(cases.map(([indent]) => `<w:p><w:pPr><w:ind ${indent}/></w:pPr>${run}</w:p>`).join("")));
+  await expect.poll(() => paper()?.querySelector("section")?.dataset["previewScale"]).toBeDefined();
+  const letters = (length: string) => Math.round((Number.parseFloat(length) * 3) / 4 / 16);
+  const indents = [...(paper()?.querySelectorAll("p") ?? [])].map((paragraph) => {
+    const { marginInlineStart, textIndent } = getComputedStyle(paragraph);
+    return [letters(marginInlineStart) + letters(textIndent), letters(marginInlineStart)];
+  });
+  expect(indents).toEqual(cases.map(([, first, others]) => [first, others]));
+});
+
+test("lines are as far apart as their letters need, unless the file gives points", async () => {
+  const line = (spacing: string) =>
+    `<w:p><w:pPr><w:spacing ${spacing}/></w:pPr><w:r><w:rPr><w:sz w:val="60"/></w:rPr><w:t>Title</w:t></w:r></w:p>`;
+  show("a.docx", wordDocument(line('w:line="360"') + line('w:line="360" w:lineRule="exact"')));
+  await expect.poll(() => paper()?.querySelectorAll("p")).toHaveLength(2);
+  const words = [...(paper()?.querySelectorAll("p > span:not(:empty)") ?? [])];
+  expect(words.map((word) => getComputedStyle(word).lineHeight)).toEqual(["60px", "24px"]);
 });
 
 test("Arabic and Hebrew paragraphs begin at the right", async () => {
@@ -219,6 +255,14 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
   expect(find(".pptx-stage")?.textContent).toContain("➢");
   expect(find(".pptx-stage")?.textContent).toContain("E=mc2");
   expect(place.innerHTML).not.toContain(foreign);
+});
+
+test("a text on a slide that needs more room than its frame has stays large enough to read", async () => {
+  const frame = '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1800000" cy="900000"/></a:xfrm></p:spPr>';
+  const text = `<a:p><a:r><a:rPr sz="2000"/><a:t>${"shrink on overflow ".repeat(4)}</a:t></a:r></a:p>`;
+  const body = `<p:txBody><a:bodyPr><a:normAutofit fontScale="90000"/></a:bodyPr>${text}</p:txBody>`;
+  show("a.pptx", deck(`<p:sp><p:nvSpPr><p:cNvPr id="1" name=""/></p:nvSpPr>${frame}${body}</p:sp>`, {}));
+  await expect.poll(() => find(".pptx-stage span")?.getClientRects().length).toBeGreaterThan(2);
 });
 
 test("charts in a deck have their names, values and legend, and names run nothing", async () => {
@@ -339,6 +383,17 @@ test("a workbook is read cell by cell", async () => {
     columnWidths: [96, 360, 96],
     rowHeights: [22, 28, 28, 28],
   });
+});
+
+test("white letters can be read, though colours of a theme are unknown", async () => {
+  const styles = `<fonts><font><color theme="0"/></font><font><color rgb="FFFFFFFF"/></font></fonts>
+    <fills><fill/><fill><patternFill patternType="solid"><fgColor theme="4"/></patternFill></fill>
+    <fill><patternFill patternType="solid"><fgColor rgb="FF002060"/></patternFill></fill></fills>
+    <cellXfs>${[0, 1, 2].map((fill) => `<xf fontId="0" fillId="${fill}"/><xf fontId="1" fillId="${fill}"/>`).join("")}</cellXfs>`;
+  const cells = [0, 1, 2, 3, 4, 5].map((style) => `<c s="${style}" t="str"><v>Head</v></c>`).join("");
+  const { rows } = await readGrid(workbook(`<sheetData><row r="1">${cells}</row></sheetData>`, styles));
+  const white = "#FFFFFF";
+  expect(rows[0]?.map(({ style }) => style?.color)).toEqual([undefined, white, undefined, undefined, white, white]);
 });
 
 test("numbers and dates read as in the spreadsheet program", async () => {
@@ -806,7 +861,8 @@ test("forms keep their answers, notes their formulas, and pages have their own n
 });
 
 test("a table looks as its style says, and all its columns stand on the page", async () => {
-  const shade = '<w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:fill="0000FF"/></w:tcPr></w:tblStylePr>';
+  const shade =
+    '<w:tblStylePr w:type="firstRow"><w:tcPr><w:shd w:val="solid" w:color="0000FF"/></w:tcPr></w:tblStylePr>';
   const settings =
     '<w:tblPr><w:tblStyle w:val="s"/><w:tblW w:w="20000" w:type="dxa"/><w:tblLook w:val="04A0"/></w:tblPr>';
   const amount = "<w:p><w:r><w:t>1,234,567.00</w:t></w:r></w:p>";
@@ -888,8 +944,7 @@ test("a document that changes, is shown again or gets larger is read on at the s
   await expect.poll(() => find(".sheet-scroll")?.scrollTop).toBe(600);
 });
 
-test("a PDF that was made anew meanwhile is read on at the same place", async () => {
-  const pdf = (title: string) => `%PDF-1.4
+const pdf = (title: string) => `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
 2 0 obj <</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 600 800]>> endobj
 3 0 obj <</Type/Page/Parent 2 0 R>> endobj
@@ -897,6 +952,8 @@ test("a PDF that was made anew meanwhile is read on at the same place", async ()
 5 0 obj <</Type/Page/Parent 2 0 R>> endobj
 6 0 obj <</Title(${title})>> endobj
 trailer <</Root 1 0 R/Info 6 0 R>>`;
+
+test("a PDF that was made anew meanwhile is read on at the same place", async () => {
   const render = (title: string) =>
     root.render(<OfficeDocumentPreview key={title} name="a.pdf" mime="" file="/p/a.pdf" base64={btoa(pdf(title))} />);
   const pages = () => find(".pdf-pages");
@@ -907,6 +964,16 @@ trailer <</Root 1 0 R/Info 6 0 R>>`;
   const before = pages();
   render("second");
   await expect.poll(() => pages() !== before && pages()?.scrollTop).toBe(900);
+});
+
+test("a PDF is drawn again when the graphics card has lost it", async () => {
+  root.render(<OfficeDocumentPreview name="a.pdf" mime="" file="/p/a.pdf" base64={btoa(pdf("lost"))} />);
+  const canvas = () => place.querySelector<HTMLCanvasElement>('[data-painted="true"] canvas');
+  await expect.poll(canvas).not.toBeNull();
+  const context = canvas()?.getContext("2d");
+  context?.reset();
+  canvas()?.dispatchEvent(new Event("contextrestored"));
+  await expect.poll(() => context?.getImageData(0, 0, 1, 1).data[0]).toBe(255);
 });
 
 test("frozen rows stand below each other, and a damaged sheet leaves the others in reach", async () => {

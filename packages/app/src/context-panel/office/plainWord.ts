@@ -161,6 +161,10 @@ function complete(element: Element): void {
     child(letters, "u")?.remove();
     element.after(make(element, "r", letters ?? ""));
   }
+  // Links lead only to places that are named within a paragraph. Programs other than Word name them before it.
+  while (localName === "p" && element.previousElementSibling?.localName === "bookmarkStart") {
+    element.insertBefore(element.previousElementSibling, child(element, "r")?.nextElementSibling ?? null);
+  }
   if (localName === "lvlText") {
     const font = prefixedAttribute(all(element.parentElement ?? undefined, "rFonts")[0], "ascii")?.value ?? "";
     const text = prefixedAttribute(element, "val");
@@ -169,12 +173,36 @@ function complete(element: Element): void {
   // Reports from databases refer to a style by its name. Without an id the renderer gives it to all text.
   if (localName === "style" && !prefixedAttribute(element, "styleId"))
     element.setAttribute("styleId", prefixedAttribute(child(element, "name"), "val")?.value ?? "-");
+  if (localName === "ind") measureIndent(element);
+  // A solid pattern hides the colour below it. Without its own, white letters would stand on white.
+  if (localName === "shd" && prefixedAttribute(element, "val")?.value === "solid") {
+    const colour = prefixedAttribute(element, "color")?.value ?? "auto";
+    if (colour !== "auto") element.setAttributeNS(element.namespaceURI, "fill", colour);
+  }
+  // Without a rule it counts lines, not points: those of a large title would stand on each other.
+  if (localName === "spacing" && !prefixedAttribute(element, "lineRule")) element.setAttribute("lineRule", "auto");
   if (localName === "highlight") {
     for (const each of element.attributes) each.value = HIGHLIGHTS.get(each.value) ?? each.value;
   }
   if (localName === "pPr" && isOn(child(element, "bidi"))) {
     const side = prefixedAttribute(child(element, "jc"), "val");
     if (side) side.value = MIRRORED.get(side.value) ?? side.value;
+  }
+}
+
+/**
+ * Chinese texts are indented by letters, given in hundredths of one. The length beside them may be missing, or the largest
+ * that there is, which Word passes over: the text would stand outside the page.
+ */
+function measureIndent(indent: Element): void {
+  const [size] = all(indent.closest("p, style") ?? undefined, "sz");
+  const halfPoints = Number(prefixedAttribute(size, "val")?.value ?? 21);
+  const measure = (side: string) => (Number(prefixedAttribute(indent, `${side}Chars`)?.value ?? 0) * halfPoints) / 10;
+  for (const side of ["firstLine", "hanging", "left", "right"]) {
+    const length = measure(side) + (side === "left" ? measure("hanging") : 0);
+    const given = prefixedAttribute(indent, side)?.value;
+    if (given === "31680" || (given === undefined && length !== 0))
+      indent.setAttributeNS(indent.namespaceURI, side, String(length));
   }
 }
 

@@ -94,8 +94,10 @@ const BUILT_IN_FORMATS: Readonly<Record<number, string>> = {
 
 function readFont(font: Element | undefined): CellFormat["font"] {
   if (!font) return undefined;
+  const colour = child(font, "color");
   return {
-    color: attribute(child(font, "color"), "rgb"),
+    // The first colour of a theme is white.
+    color: attribute(colour, "rgb") ?? (attribute(colour, "theme") === "0" ? "white" : undefined),
     bold: hasMark(font, "b"),
     italic: hasMark(font, "i"),
     underline: hasMark(font, "u"),
@@ -104,12 +106,19 @@ function readFont(font: Element | undefined): CellFormat["font"] {
   };
 }
 
+/** Empty for a colour of the theme. */
 function readFill(fill: Element | undefined): string | undefined {
   const pattern = child(fill, "patternFill");
   if (!pattern || attribute(pattern, "patternType") === "none") return undefined;
   // A conditional format keeps its one colour as the background.
   const colour = child(pattern, "fgColor") ?? child(pattern, "bgColor");
-  return attribute(colour, "rgb");
+  return attribute(colour, "rgb") ?? "";
+}
+
+/** White letters stand on dark grounds: without the colour of one, the other couldn't be read. */
+function fontOn(fill: string | undefined, font: CellFormat["font"]): CellFormat["font"] {
+  if (!/^(?:white|(?:..)?ffffff)$/i.test(font?.color ?? "")) return font;
+  return { ...font, color: fill === undefined ? font?.color : fill && "FFFFFFFF" };
 }
 
 function readBorder(border: Element | undefined): CellFormat["border"] {
@@ -151,11 +160,12 @@ export function readStyles(styles: Element | undefined): WorkbookStyles {
   return {
     cells: all(child(styles, "cellXfs"), "xf").map((xf) => {
       const id = numberOf(xf, "numFmtId") ?? 0;
+      const fill = fills[numberOf(xf, "fillId") ?? 0];
       return {
         numberFormat: custom.get(id) ?? BUILT_IN_FORMATS[id],
         format: {
-          font: fonts[numberOf(xf, "fontId") ?? 0],
-          fill: fills[numberOf(xf, "fillId") ?? 0],
+          font: fontOn(fill, fonts[numberOf(xf, "fontId") ?? 0]),
+          fill,
           border: borders[numberOf(xf, "borderId") ?? 0],
           alignment: readAlignment(child(xf, "alignment")),
         },

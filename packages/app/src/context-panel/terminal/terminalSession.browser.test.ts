@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { cdp, userEvent } from "vitest/browser";
 import { watchKeys } from "../../prompts/cardKeys";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { createObservableState } from "../../runtime/store/observableState";
 import { keepFocus } from "../../ui/keptFocus";
 import { newTerminals } from "./newTerminals";
 import { createTerminalSession } from "./terminalSession";
@@ -21,7 +22,8 @@ function showTerminal(ptyID: string) {
   );
   const host = document.body.appendChild(document.createElement("div"));
   Object.assign(host.style, { width: "600px", height: "300px" });
-  const runtime = { transport: { wsUrl: () => "ws://127.0.0.1:1" }, api: { resizePty: async () => {} } };
+  const sseState = createObservableState({ state: "connected" });
+  const runtime = { transport: { wsUrl: () => "ws://127.0.0.1:1" }, api: { resizePty: async () => {} }, sseState };
   const session = createTerminalSession({
     host,
     runtime: runtime as unknown as EngineRuntime,
@@ -35,8 +37,13 @@ function showTerminal(ptyID: string) {
     vi.unstubAllGlobals();
   });
   const print = (data: string) => socket.onmessage?.(new MessageEvent("message", { data }));
+  /** All connections of the window have broken. The end of the terminal's may be told late. */
+  const wake = (isToldLate: boolean) => {
+    const steps = [() => socket.onclose?.(new CloseEvent("close")), () => sseState.update(() => {})];
+    for (const step of isToldLate ? steps.reverse() : steps) step();
+  };
   session.setActive(true);
-  return { host, sent, print };
+  return { host, sent, print, wake };
 }
 
 /** Shows a terminal whose engine begins with `pieces`, and returns what it gets for them. */
@@ -66,6 +73,23 @@ test("programs get one answer to what they ask, also when their terminal comes b
   // Nothing is drawn before the terminal has its own size.
   expect(answers).not.toContain("\u001b[24;80R");
   expect(await answersTo("pty_new", questions, "tide\r\n".repeat(20_000), `${questions} ready`)).toEqual([]);
+});
+
+test("a terminal goes on after the computer has slept", async () => {
+  const { host, sent, print, wake } = showTerminal("pty_asleep");
+  print("Monday ");
+  await expect.poll(() => host.textContent).toContain("Monday");
+  for (const [isToldLate, day] of [
+    [false, "Tuesday"],
+    [true, "Wednesday"],
+  ] as const) {
+    wake(isToldLate);
+    print(`Monday ${day}`);
+    await expect.poll(() => host.textContent).toContain(day);
+    expect(host.textContent.split("Monday")).toHaveLength(2);
+  }
+  globalThis.__ostrelTerm?.input("git");
+  expect(sent).toEqual(["git"]);
 });
 
 test("programs that ask for the mouse in the oldest way get its clicks", async () => {
@@ -108,4 +132,58 @@ test("the rest of a command doesn't land in the composer when the terminal is co
   await expect.poll(() => document.activeElement).toBe(document.body);
   await userEvent.keyboard("diff");
   expect([sent.join(""), composer.value]).toEqual(["git", ""]);
+});
+
+test("signs and words of an input method arrive whole, also after blanks and selected text", async () => {
+  const { host, sent, print } = showTerminal("pty_words");
+  print("ready");
+  await expect.poll(() => host.textContent).toContain("ready");
+  const field = host.querySelector("textarea") as HTMLTextAreaElement;
+  field.focus();
+  await userEvent.keyboard("git A ");
+  expect(field.value).toBe("");
+  await cdp().send("Input.dispatchKeyEvent", { type: "keyDown", windowsVirtualKeyCode: 188, key: ",", text: "，" });
+  // So the emulator keeps what was selected with the mouse.
+  field.value = "ready";
+  field.select();
+  await cdp().send("Input.dispatchKeyEvent", { type: "rawKeyDown", windowsVirtualKeyCode: 229, key: "Process" });
+  await cdp().send("Input.imeSetComposition", { text: "chao", selectionStart: 4, selectionEnd: 4 });
+  await cdp().send("Input.insertText", { text: "潮" });
+  await expect.poll(() => sent.join("")).toBe("git A ，潮");
+});
+
+test("earlier output stays in a terminal that gets higher on Windows, whose console draws its screen again", async () => {
+  document.documentElement.dataset["ostrelPlatform"] = "win32";
+  onTestFinished(() => void delete document.documentElement.dataset["ostrelPlatform"]);
+  const { host, print } = showTerminal("pty_higher");
+  const lines = Array.from({ length: 60 }, (_, index) => `tide ${index}`);
+  print(lines.join("\r\n"));
+  await expect.poll(() => host.textContent).toContain("tide 59");
+  const terminal = globalThis.__ostrelTerm;
+  const screen = lines.slice(-(terminal?.rows ?? 0));
+  host.style.height = "500px";
+  await expect.poll(() => terminal?.rows).toBeGreaterThan(screen.length);
+  print(`\u001b[H${screen.join("\u001b[K\r\n")}\u001b[K\u001b[J ready`);
+  await expect.poll(() => host.textContent).toContain("ready");
+  terminal?.selectAll();
+  expect(terminal?.getSelection().trim()).toBe(`${lines.join("\n")} ready`);
+});
+
+test("a long address stays whole on Windows 10, whose console breaks it at the edge", async () => {
+  document.documentElement.dataset["ostrelPlatform"] = "win32";
+  const getHighEntropyValues = async () => ({ platformVersion: "10.0.0" });
+  Object.defineProperty(navigator, "userAgentData", { configurable: true, value: { getHighEntropyValues } });
+  onTestFinished(() => {
+    delete document.documentElement.dataset["ostrelPlatform"];
+    Reflect.deleteProperty(navigator, "userAgentData");
+  });
+  const { host, print } = showTerminal("pty_long");
+  print("ready");
+  await expect.poll(() => host.textContent).toContain("ready");
+  const terminal = globalThis.__ostrelTerm;
+  const row = "https://".padEnd(terminal?.cols ?? 0, "tide");
+  print(`\r${row}\r\nflood`);
+  await expect.poll(() => host.textContent).toContain("flood");
+  terminal?.selectAll();
+  expect(terminal?.getSelection().trim()).toBe(`${row}flood`);
 });

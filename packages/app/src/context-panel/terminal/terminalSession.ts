@@ -4,7 +4,6 @@ import { WebLinksAddon } from "@xterm/addon-web-links";
 import { Terminal } from "@xterm/xterm";
 import { inLanguage, subscribeLocale } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { keyCharacter } from "../../ui/shortcuts";
 import { noteTyping } from "../../ui/typing";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceAuditValue } from "../../util/audit";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
@@ -21,6 +20,7 @@ import {
   type TerminalFont,
   type TerminalTheme,
 } from "./sizing";
+import { handleKeys } from "./terminalKeys";
 import { createTerminalContextMenu, pastedText } from "./terminalMenu";
 
 // A terminal measures its letters when it opens: by those of another font, its rows would be too low. Without its font it
@@ -33,8 +33,6 @@ const SECOND_CLICK_MS = 300;
 const DRAGGING_PX = 5;
 /** About as many lines as the output holds that waits for a hidden terminal. */
 const SCROLLBACK_LINES = 50_000;
-/** As far as the wheel moves earlier output: three lines a notch. */
-const WHEEL_PX_PER_LINE = 40;
 /** What the emulator answers by itself to a program that asks for its kind, colours, modes, cursor or focus. */
 const ANSWER = /^\u001b(?:[P\]].|\[[?>=]?[\d;]*(?:\$y|[cnRtIO]))/;
 
@@ -70,6 +68,20 @@ function readTerminalTheme(element: HTMLElement): TerminalTheme {
   return Object.fromEntries(colors.filter(([, color]) => color !== ""));
 }
 
+/**
+ * Windows' console draws its whole screen again at each new size: earlier lines mustn't have come back into it. Before
+ * Windows 11 it also breaks lines at the edge: addresses and copied commands would end there.
+ */
+async function matchWindowsConsole({ options }: Terminal): Promise<void> {
+  options.windowsPty = { backend: "conpty" };
+  const { userAgentData } = navigator as {
+    userAgentData?: { getHighEntropyValues(names: string[]): Promise<{ platformVersion?: string }> };
+  };
+  const { platformVersion } = (await userAgentData?.getHighEntropyValues(["platformVersion"])) ?? {};
+  const isOld = Number.parseInt(platformVersion ?? "", 10) < 13; // Windows 11 says 13 or more
+  if (isOld) options.windowsPty = { backend: "conpty", buildNumber: 19_045 };
+}
+
 /** The page's own code font, in the size of the interface. Between higher lines, frames and trees would have gaps. */
 function readTerminalFont(element: HTMLElement): TerminalFont {
   const style = getComputedStyle(element);
@@ -77,13 +89,14 @@ function readTerminalFont(element: HTMLElement): TerminalFont {
   return { fontFamily: style.fontFamily, fontSize, fontWeight: 400, fontWeightBold: 700, lineHeight: 1 };
 }
 
-/** One terminal of the engine, with its connection. It isn't opened again once the engine has closed it. */
+/** One terminal of the engine, with its connection. */
 export function createTerminalSession(parts: TerminalSessionParts): TerminalSession {
   const { host, runtime, directory, ptyID, onMenuError } = parts;
   const font = readTerminalFont(host);
   const theme = readTerminalTheme(host);
   let pressedAt = { x: 0, y: 0 };
   let linkTimer: ReturnType<typeof setTimeout>;
+  const isWindows = document.documentElement.dataset["ostrelPlatform"] === "win32";
   const openLink = ({ button, detail, x, y }: MouseEvent, address: string) => {
     const isDragged = Math.hypot(x - pressedAt.x, y - pressedAt.y) > DRAGGING_PX;
     if (button !== 0 || detail > 1 || isDragged) return;
@@ -96,12 +109,15 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     ...font,
     cursorBlink: false,
     scrollback: SCROLLBACK_LINES,
+    // As Shift elsewhere: else nothing can be selected on macOS while a program such as tmux listens to the mouse.
+    macOptionClickForcesSelection: true,
     // Programs choose their colours for a dark ground.
     minimumContrastRatio: 4.5,
     theme,
     linkHandler: { activate: openLink },
     allowProposedApi: true, // for `unicode`
   });
+  if (isWindows) void matchWindowsConsole(terminal);
   const fitAddon = new FitAddon();
   terminal.loadAddon(fitAddon);
   // Emoji take two columns, as shells and editors count them.
@@ -109,37 +125,10 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   terminal.unicode.activeVersion = "11";
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(host);
-  // Ctrl+Shift+C copies, since Ctrl+C goes to the program. On Windows, Ctrl+V pastes and Ctrl+C copies what is selected.
-  terminal.attachCustomKeyEventHandler((event) => {
-    const { type, ctrlKey, shiftKey, altKey } = event;
-    if (type !== "keydown" || !ctrlKey || altKey) return true;
-    const key = keyCharacter(event).toLowerCase();
-    const isWindows = document.documentElement.dataset["ostrelPlatform"] === "win32";
-    if (isWindows && !shiftKey && key === "v") return false; // the browser pastes
-    if (key !== "c" || !(shiftKey || (isWindows && terminal.hasSelection()))) return true;
-    event.preventDefault();
-    // This can't fail: a page with the focus may always write to the clipboard.
-    if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});
-    if (!shiftKey) terminal.clearSelection();
-    return false;
-  });
+  handleKeys(terminal, isWindows);
   // The emulator cancels the events by which the page knows where the user types. If the terminal is covered, the rest of a
   // command must not land in the composer.
   terminal.onKey(() => noteTyping(terminal.textarea ?? host));
-  // In `less` and the like the wheel presses arrow keys. The emulator presses one an event, however far the wheel turned.
-  let turned = 0;
-  terminal.attachCustomWheelEventHandler((event) => {
-    const { mouseTrackingMode, applicationCursorKeysMode } = terminal.modes;
-    const isPager = terminal.buffer.active.type === "alternate" && mouseTrackingMode === "none";
-    if (!isPager || event.shiftKey) return true;
-    event.preventDefault();
-    turned += event.deltaY;
-    const lines = Math.trunc(turned / WHEEL_PX_PER_LINE);
-    turned %= WHEEL_PX_PER_LINE;
-    const arrow = `\u001b${applicationCursorKeysMode ? "O" : "["}${lines < 0 ? "A" : "B"}`;
-    if (lines !== 0) terminal.input(arrow.repeat(Math.abs(lines)));
-    return false;
-  });
   const nameInput = () => {
     terminal.textarea?.setAttribute("aria-label", withLeavingKey(inLanguage("终端输入", "Terminal input")));
   };
@@ -163,15 +152,18 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   let isRepeating: boolean | undefined;
 
   const noteBuffer = () => setPerformanceAuditValue("terminalBufferedBytes", ptyID, buffer.byteLength);
-  const socket = new WebSocket(runtime.transport.wsUrl(`/pty/${encodeURIComponent(ptyID)}/connect`, { directory }));
-  socket.binaryType = "arraybuffer";
-  adjustPerformanceAuditGauge("activeTerminalSockets", ptyID, 1);
-  let hasSocket = true;
+  let socket: WebSocket;
+  let hasSocket = false;
+  /** The connection broke; the engine didn't close it. */
+  let isBroken = false;
+  /** The event stream has been made again since the connection was. */
+  let isOld = false;
   const releaseSocket = () => {
     if (hasSocket) adjustPerformanceAuditGauge("activeTerminalSockets", ptyID, -1);
     hasSocket = false;
   };
   const isOpen = () => socket.readyState === WebSocket.OPEN;
+  const hasEventStream = () => runtime.sseState.get().state === "connected";
   const isShown = () => isLive && isActive;
 
   // Output: one piece a frame, and the next one only when the last is drawn. Before the terminal has its size, the lines
@@ -275,27 +267,54 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   const input = terminal.onData((text) => {
     if (isRepeating && ANSWER.test(text)) return;
     if (isOpen()) socket.send(text);
-    else if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
+    // Only if it is about to be connected: a command must not run hours after it was typed.
+    else if (socket.readyState === WebSocket.CONNECTING || !hasEventStream()) unsent.push(text);
   });
   // Clicks and the wheel, as programs on older systems ask for them. Beyond row or column 95 such a report isn't text.
   const mouse = terminal.onBinary((report) => {
     if (isOpen() && /^[\0-\u007f]*$/.test(report)) socket.send(report);
   });
-  socket.onopen = () => {
-    for (const text of unsent) socket.send(text);
-    unsent = [];
-    if (isActive) scheduleFit();
+  const connect = () => {
+    isBroken = false;
+    isOld = false;
+    let hasOutput = false;
+    socket = new WebSocket(runtime.transport.wsUrl(`/pty/${encodeURIComponent(ptyID)}/connect`, { directory }));
+    socket.binaryType = "arraybuffer";
+    adjustPerformanceAuditGauge("activeTerminalSockets", ptyID, 1);
+    hasSocket = true;
+    socket.onopen = () => {
+      for (const text of unsent) socket.send(text);
+      unsent = [];
+      if (isActive) scheduleFit();
+    };
+    socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+      bumpPerformanceAuditCount("terminalSocketMessages", ptyID);
+      if (!hasOutput) {
+        // Each connection begins with the earlier output. The reset comes after what is still being drawn.
+        buffer.clear();
+        buffer.append("\u001bc");
+        isRepeating = undefined;
+        hasOutput = true;
+      }
+      if (buffer.append(data).truncated) bumpPerformanceAuditCount("terminalTruncations", ptyID);
+      noteBuffer();
+      scheduleDrain();
+    };
+    socket.onclose = ({ wasClean }) => {
+      isBroken = !wasClean;
+      releaseSocket();
+      menu?.invalidate();
+      reconnect();
+    };
   };
-  socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
-    bumpPerformanceAuditCount("terminalSocketMessages", ptyID);
-    if (buffer.append(data).truncated) bumpPerformanceAuditCount("terminalTruncations", ptyID);
-    noteBuffer();
-    scheduleDrain();
+  /**
+   * When the computer sleeps, the browser breaks all connections, and what runs in the terminal goes on. The end of this
+   * one is told after its last output, which may be later than the event stream is back.
+   */
+  const reconnect = () => {
+    if (isBroken && isOld) connect();
   };
-  socket.onclose = () => {
-    releaseSocket();
-    menu?.invalidate();
-  };
+  connect();
 
   const followSettings = () => {
     const hasOtherFont = applyOptions(terminal.options, readTerminalTheme(host), readTerminalFont(host));
@@ -307,6 +326,10 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     onPageEvent("ostrel:settings-changed", followSettings),
     onPageEvent("ostrel:theme-resolved", followSettings),
     subscribeLocale(nameInput),
+    runtime.sseState.subscribe(() => {
+      isOld ||= hasEventStream();
+      reconnect();
+    }),
   ];
 
   const setActive = (active: boolean) => {

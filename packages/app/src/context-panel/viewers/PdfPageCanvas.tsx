@@ -1,4 +1,5 @@
-import type { PDFDocumentProxy } from "pdfjs-dist";
+import { createLruCache } from "@ostrel/protocol/collections";
+import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { translate } from "../../i18n/translate";
 import { watchDisplay } from "../../util/display";
@@ -19,6 +20,11 @@ export interface PdfPageCanvasProps {
 
 const PAINT_MARGIN = "800px 0px";
 const MAX_PIXEL_RATIO = 2;
+/** As in the renderer's own viewer. A web page saved as a single sheet would take gigabytes, or stay empty. */
+const MAX_PIXELS = 2 ** 25;
+
+/** The renderer keeps what it drew a page from until it is told: all the pictures of a scanned book. */
+const DRAWN_PAGES = createLruCache<PDFPageProxy, PDFPageProxy>({ entries: 10, onEvict: (page) => page.cleanup() });
 
 type PaintState = "waiting" | "painted" | "failed";
 
@@ -29,6 +35,8 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
   const [isNear, setNear] = useState(false);
   const [state, setState] = useState<PaintState>("waiting");
   const ratio = useSyncExternalStore(watchDisplay, () => Math.min(MAX_PIXEL_RATIO, devicePixelRatio));
+  /** How often the graphics card has lost the picture, as it may while the computer sleeps. */
+  const [losses, setLosses] = useState(0);
 
   useEffect(() => {
     const element = slot.current;
@@ -47,10 +55,17 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
     setState("waiting");
     let isWanted = true;
     let cancel = () => {};
+    const paintAgain = () => setLosses(losses + 1);
+    target.addEventListener("contextrestored", paintAgain);
     const paint = async () => {
       const page = await loaded.document.getPage(pageNumber);
+      // An answer means that the renderer has time. Until then the page may have gone by, like those that keep it busy.
+      await loaded.document.getPermissions();
       if (!isWanted) return;
-      const scale = (width / page.getViewport({ scale: 1 }).width) * ratio;
+      if (!DRAWN_PAGES.get(page)) DRAWN_PAGES.set(page, page);
+      const natural = page.getViewport({ scale: 1 });
+      const sharpest = Math.sqrt(MAX_PIXELS / (natural.width * natural.height));
+      const scale = Math.min(sharpest, (width / natural.width) * ratio);
       const view = page.getViewport({ scale });
       target.width = Math.floor(view.width);
       target.height = Math.floor(view.height);
@@ -71,11 +86,12 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
     return () => {
       isWanted = false;
       cancel();
+      target.removeEventListener("contextrestored", paintAgain);
       // Pictures of pages are large: the memory is given back at once.
       target.width = 0;
       target.height = 0;
     };
-  }, [isNear, loaded, pageNumber, width, ratio]);
+  }, [isNear, loaded, pageNumber, width, ratio, losses]);
 
   const label = translate("wb.preview.page", { page: pageNumber });
   return (

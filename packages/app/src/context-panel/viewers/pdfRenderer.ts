@@ -39,6 +39,8 @@ export function openPdf(bytes: Uint8Array): PdfOpening {
     useSystemFonts: true,
     useWorkerFetch: false,
     BinaryDataFactory: RendererData,
+    // Else the renderer tries it out at the first large picture, with canvases of gigabytes.
+    canvasMaxAreaInBytes: 2 ** 30,
     verbosity: 0,
   });
   return {

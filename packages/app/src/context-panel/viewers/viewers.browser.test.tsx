@@ -5,6 +5,7 @@ import { setLocale } from "../../i18n/translate";
 import { computeHunksInWorker } from "../diff/workerHunks";
 import { CodePreview } from "./CodePreview";
 import HtmlPreview from "./HtmlPreview";
+import { type LoadedPdf, PdfPageCanvas } from "./PdfPageCanvas";
 import { scrollToPdfViewport } from "./pdfLayout";
 
 let place: HTMLElement;
@@ -148,4 +149,30 @@ test("scrolled back to the beginning, a PDF shows the room above its first page"
     return pane.scrollTop;
   };
   expect([placeAt(40), placeAt(0)]).toEqual([52, 0]);
+});
+
+test("the tallest page of a PDF fits a canvas, and only the latest pages keep what they were drawn from", async () => {
+  const kept = new Set<number>();
+  const getPage = async (number: number) => ({
+    getViewport: ({ scale }: { scale: number }) => ({
+      width: 390 * scale,
+      height: (number === 1 ? 14_400 : 10) * scale,
+    }),
+    render() {
+      kept.add(number);
+      return { promise: Promise.resolve(), cancel() {} };
+    },
+    cleanup: () => kept.delete(number),
+  });
+  const document = { getPage, getPermissions: async () => null };
+  const loaded = { document, ratios: Array(12).fill(0.01) } as unknown as LoadedPdf;
+  show(
+    loaded.ratios.map((_, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a page is its number
+      <PdfPageCanvas key={index} loaded={loaded} pageNumber={index + 1} width={1920} viewport={{ current: place }} />
+    )),
+  );
+  await expect.poll(() => place.querySelectorAll("[data-painted=true]")).toHaveLength(12);
+  expect(find<HTMLCanvasElement>("canvas")?.height).toBeLessThan(65_536);
+  expect(kept.size).toBe(10);
 });

@@ -16,6 +16,32 @@ export function findAnchor(link: Element, href: string): Element | undefined {
   });
 }
 
+/** Pictures, the addresses of links, and tags that begin a line, which the drawn text doesn't show. */
+const NOT_SHOWN = /!\[[^\]\n]*\]\([^)\n]*\)|(?<=\])\([^)\n]*\)|^ {0,3}(?:<[\w!-]+ [^>\n]*>)+/gm;
+const PLAIN_WORDS = /[\p{L}\p{N}]+(?: [\p{L}\p{N}]+)*/gu;
+
+/** Where a line of the source stands in the drawn text: its longest piece without marks is found there, too. */
+export function findLine(text: Element, source: string, line: number): Element | undefined {
+  const shown = text.textContent;
+  const lines = source.replace(NOT_SHOWN, "|").split("\n").slice(0, line);
+  const findWords = (each = "") =>
+    each
+      .match(PLAIN_WORDS)
+      ?.sort((a, b) => b.length - a.length)
+      .find((words) => shown.includes(words));
+  // Above an empty line, or one that isn't shown, stands the nearest that is.
+  const last = lines.findLastIndex(findWords);
+  const words = findWords(lines[last]);
+  if (!words) return undefined;
+  const earlier = lines.slice(0, last).join("\n").split(words).length - 1;
+  const parts = shown.split(words);
+  let rest = parts.slice(0, Math.min(earlier + 1, parts.length - 1)).join(words).length;
+  const walker = document.createTreeWalker(text, NodeFilter.SHOW_TEXT);
+  while (rest >= 0 && walker.nextNode()) rest -= walker.currentNode.textContent?.length ?? 0;
+  const found = walker.currentNode.parentElement ?? undefined;
+  return found?.closest(".katex") ?? found;
+}
+
 function decodeAnchor(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -12,8 +12,11 @@ import { KnownTagsTokenizer } from "./knownTags";
 
 const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 
-/** Punctuation that no address holds, or words right behind the host's name. */
-const ADDRESS_END = new RegExp(String.raw`[—‘-”…、-〿！-／：-＠［-｀｛-･]|(?<=^(?:\w+://)?[\w.:-]+)[${ASIAN}]`, "u");
+/** Punctuation that no address holds, or words right behind the host's name or, where it has a port, the page's. */
+const ADDRESS_END = new RegExp(
+  String.raw`[—‘-”…、-〿！-／：-＠［-｀｛-･]|(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+(?::\d+(?:/|[!-~]*\w)?)?)`,
+  "u",
+);
 
 /** The end of a mail address. Without one, as in "debug@4.3.6", it is the version of a package. */
 const MAIL_HOST_END = /\.(?:[a-z]{2,}|xn--[\w-]+)$/i;

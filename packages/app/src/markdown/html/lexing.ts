@@ -1,12 +1,24 @@
-import type { Links, Marked, MarkedOptions, Token, TokensList } from "marked";
+import { type Links, type Marked, type MarkedOptions, Renderer, type Token, type TokensList } from "marked";
 import { createMarkdownReader } from "../../thread/models/stuckText";
 import { AsianTextTokenizer } from "./asianText";
 
 /** What all Markdown of the pages has in common: GitHub's dialect, and a line break is a line break. */
 const DIALECT = { gfm: true, breaks: true } as const;
 
+/** The first letter outside of code is Arabic, Hebrew or the like. */
+const FROM_THE_RIGHT = /^(?:`[^`]*`|[^\p{L}`])*[\u0590-\u08ff]/u;
+
 export function createMarkdownInstance(): Marked {
-  return createMarkdownReader(new AsianTextTokenizer()).setOptions(DIALECT);
+  return createMarkdownReader(new AsianTextTokenizer())
+    .setOptions(DIALECT)
+    .use({
+      renderer: {
+        list(token) {
+          const html = Renderer.prototype.list.call(this, token);
+          return FROM_THE_RIGHT.test(token.items[0]?.text ?? "") ? html.replace(/^<[ou]l/, '$& dir="rtl"') : html;
+        },
+      },
+    });
 }
 
 const lexer = createMarkdownInstance();

@@ -36,6 +36,7 @@ test.each([
   ["$a\nb$", undefined],
   ["$$ and \\(\\)", undefined],
   ["\\(a \\(b\\)", "b"],
+  ["\\[Bug\\] and \\[1, 2\\]", undefined],
 ])("%j holds the formula %j", (text, formula) => {
   expect(findInlineMath(text)?.text).toBe(formula);
 });
@@ -58,6 +59,12 @@ test("a display formula between brackets ends a paragraph, and the text around i
   const segments = splitBareDisplayMathBlocks(text);
   expect(segments.map(({ kind }) => kind)).toEqual(["text", "display-math", "text"]);
   expect(segments.map(({ links }) => links?.["a"]?.href)).toEqual(["x", undefined, "x"]);
+});
+
+test("a display formula in a list stays in it", () => {
+  const [segment, ...others] = splitBareDisplayMathBlocks("1. a\n\n   [\n   \\frac{1}{2}\n   ]\n2. b");
+  expect(others).toEqual([]);
+  expect(math.renderMarkdown(segment?.text ?? "")).toMatch(/^<ol>.*<m d>.*<\/li>\n<li>.*<\/ol>\n$/s);
 });
 
 test("a display formula in a quote stays in it", () => {

@@ -23,7 +23,8 @@ export function splitBareDisplayMathBlocks(text: string): MathSegment[] {
   const segments: MathSegment[] = [];
   let position = 0;
   for (const start of displayOpenings(text)) {
-    if (start < position) continue;
+    // In a list the lexer finds them. Taken out, they would end it.
+    if (start < position || text[start] === " ") continue;
     const block = matchBareDisplayBlock(text.slice(start));
     if (!block) continue;
     ranges ??= protectedRanges(text, true, links);

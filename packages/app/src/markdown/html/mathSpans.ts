@@ -64,6 +64,9 @@ function makeSpan(text: string, start: number, end: number, delimiter: number, d
   return { start, end, raw, text: raw.slice(delimiter, -delimiter).trim(), displayMode };
 }
 
+/** "\[Bug\]" and "\[1, 2\]" are brackets that a converter has escaped. "\[ x \]" is a formula. */
+const BRACKETED_WORDS = /^[\p{L}\d][\p{L}\d ,]*$/u;
+
 const BACKSLASH_PAIRS = [
   { open: "\\\\[", close: "\\\\]", displayMode: true },
   { open: "\\[", close: "\\]", displayMode: true },
@@ -81,9 +84,8 @@ function matchBackslashMath(text: string, start: number): MathSpan | Resume | un
     if (character !== "\\") continue;
     if (text.startsWith(pair.close, at)) {
       if (lastOpener !== undefined) return { resumeAt: lastOpener };
-      return at === first
-        ? undefined
-        : makeSpan(text, start, at + pair.close.length, pair.open.length, pair.displayMode);
+      const isText = at === first || (pair.displayMode && BRACKETED_WORDS.test(text.slice(first, at)));
+      return isText ? undefined : makeSpan(text, start, at + pair.close.length, pair.open.length, pair.displayMode);
     }
     if (text.startsWith(pair.open, at)) lastOpener = at;
     // The next character is escaped, unless an opener of two backslashes begins with it.

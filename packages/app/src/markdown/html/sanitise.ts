@@ -107,6 +107,7 @@ const HARMLESS_TAGS = [
   'code class="language-[\\w+#.-]*"',
   't[hd] align="(?:left|center|right)"',
   'ol start="\\d+"',
+  '[ou]l dir="rtl"',
   'input (?:checked="" )?disabled="" type="checkbox"',
   'a href="https?://[^"<>]*"',
 ];
@@ -127,7 +128,7 @@ const INERT: Config = {
       " ",
     ),
   ALLOWED_ATTR:
-    "class title colspan rowspan scope start reversed type display xmlns mathvariant mathsize mathcolor mathbackground accent accentunder linethickness stretchy symmetric fence separator lspace rspace minsize maxsize width height depth voffset columnalign columnspacing rowspacing rowalign columnspan encoding".split(
+    "class title colspan rowspan scope start reversed type display xmlns mathvariant mathsize mathcolor mathbackground accent accentunder linethickness stretchy symmetric fence separator lspace rspace minsize maxsize width height depth voffset columnalign columnspacing rowspacing rowalign columnspan encoding dir".split(
       " ",
     ),
   ALLOW_DATA_ATTR: false,

@@ -2,6 +2,7 @@ import {
   isFileLikeReferenceIn,
   matchReferenceToPaths,
   parseAbsoluteFileReference,
+  parseFileReference,
   resolveFileReferenceInWorkspace,
 } from "../../thread/models/references";
 import { fileUrlToPath, resolveFileLinkUrl } from "../../util/fileLinks";
@@ -80,6 +81,8 @@ function createPass({ root, directory, isDocument, artifacts, verified, hasVerif
   function artifactOf(mention: string): ResolvedArtifact | null {
     const path = verified.get(mention);
     if (hasVerifier && path === undefined) return null;
+    // A card leads to the whole document.
+    if (parseFileReference(mention, directory)?.line !== undefined) return null;
     return resolvedArtifact(mention, directory, known, hasVerifier ? path : undefined);
   }
 

@@ -110,7 +110,7 @@ interface EngineRoutes extends HistoryReads {
   fileContent(directory: string, path: string): Promise<FileContent>;
   /** A second name of `fileContent`. */
   readFile(directory: string, path: string): Promise<FileContent>;
-  findFiles(directory: string, query: string, limit?: number): Promise<string[]>;
+  findFiles(directory: string, query: string, limit?: number, signal?: AbortSignal): Promise<string[]>;
   gitStage(directory: string, paths: readonly string[]): Promise<unknown>;
   gitDiscard(directory: string, paths: readonly string[]): Promise<unknown>;
   gitCommit(directory: string, message: string, paths?: readonly string[]): Promise<{ hash: string }>;
@@ -259,11 +259,11 @@ export function createEngineClient(transport: EngineTransport): EngineClient {
     listFiles: (directory, path) => call(directory, `/file?path=${encodeURIComponent(path)}`),
     fileContent,
     readFile: fileContent,
-    async findFiles(directory, query, limit = 20) {
+    async findFiles(directory, query, limit = 20, signal) {
       // Names from a Mac hold "ü" as two signs, typed text as one.
       const spellings = new Set([query, query.normalize(), query.normalize("NFD")]);
       const find = (each: string) =>
-        call<string[]>(directory, `/find/file?query=${encodeURIComponent(each)}&limit=${limit}`);
+        call<string[]>(directory, `/find/file?query=${encodeURIComponent(each)}&limit=${limit}`, { signal });
       const found = await Promise.all([...spellings].map(find));
       return [...new Set(found.flat())].slice(0, limit);
     },

@@ -22,6 +22,27 @@ function applyTheme(): void {
   if (isNew) sendPageEvent("ostrel:theme-resolved");
 }
 
+/**
+ * The browser copies text in its colours: from a dark page, a mail or document would get black boxes and pale letters. So
+ * the text stands on white meanwhile, and its code has no colours. The next frame undoes that before it is painted.
+ */
+function copyOnWhite(event: ClipboardEvent): void {
+  const selection = document.getSelection();
+  if (event.defaultPrevented || !selection || selection.isCollapsed) return;
+  const { commonAncestorContainer: around } = selection.getRangeAt(0);
+  const paper = (around instanceof Element ? around : around.parentElement)?.closest("div");
+  if (!paper || getComputedStyle(paper).colorScheme !== "dark") return;
+  const tokens = paper.querySelectorAll<HTMLElement>("[style^='color']");
+  const styles = [paper, ...tokens].map((each) => [each, each.getAttribute("style") ?? ""] as const);
+  for (const { style } of tokens) style.color = "";
+  paper.dataset["theme"] = "white";
+  Object.assign(paper.style, { background: "var(--surface)", color: "var(--text)" });
+  requestAnimationFrame(() => {
+    delete paper.dataset["theme"];
+    for (const [each, style] of styles) each.setAttribute("style", style);
+  });
+}
+
 /** Keeps the document's theme and text sizes as the user wants them. */
 export function ThemeApplier() {
   useEffect(() => {
@@ -29,6 +50,7 @@ export function ThemeApplier() {
     const timer = setInterval(applyTheme, THEME_CHECK_MS);
     window.addEventListener("focus", applyTheme);
     document.addEventListener("visibilitychange", applyTheme);
+    document.addEventListener("copy", copyOnWhite);
     const stops = [
       prefersDark.subscribe(applyTheme),
       onPageEvent("ostrel:settings-changed", applyTheme),
@@ -40,6 +62,7 @@ export function ThemeApplier() {
       clearInterval(timer);
       window.removeEventListener("focus", applyTheme);
       document.removeEventListener("visibilitychange", applyTheme);
+      document.removeEventListener("copy", copyOnWhite);
       for (const stop of stops) stop();
     };
   }, []);

@@ -4,8 +4,10 @@ import { afterEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
+import { updateSettings } from "../../state/settings";
 import { SETTLE_MS } from "../../ui/keptFocus";
 import { StartupOverlay, StartupPlaceholder } from "./StartupOverlay";
+import { ThemeApplier } from "./ThemeApplier";
 
 afterEach(() => {
   vi.useRealTimers();
@@ -55,4 +57,31 @@ test("a start that failed lets the user update", async () => {
   await dialog.getByTestId("update-restart").click();
   expect(installUpdate).toHaveBeenCalledOnce();
   root.unmount();
+});
+
+test("a dark page's colours aren't copied with its text", async () => {
+  updateSettings(localStorage, { theme: "dark" });
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  const code = '<code class="shiki"><span style="color:#fa8791">let</span> a</code>';
+  root.render(
+    <>
+      <ThemeApplier />
+      {/* biome-ignore lint/security/noDangerouslySetInnerHtml: as answers come */}
+      <div data-testid="answer" style={{ userSelect: "text" }} dangerouslySetInnerHTML={{ __html: `Why ${code}` }} />
+      <div data-testid="mail" contentEditable />
+    </>,
+  );
+  await expect.element(page.getByTestId("answer")).toHaveTextContent("Why let a");
+  const { innerHTML } = page.getByTestId("answer").element();
+  getSelection()?.selectAllChildren(page.getByTestId("answer").element());
+  await userEvent.copy();
+  await userEvent.click(page.getByTestId("mail"));
+  await userEvent.paste();
+  await expect.element(page.getByTestId("mail")).toHaveTextContent("Why let a");
+  const pasted = [...page.getByTestId("mail").element().querySelectorAll<HTMLElement>("*")];
+  expect(new Set(pasted.map(({ style }) => style.color))).toEqual(new Set(["rgb(26, 28, 31)", ""]));
+  expect(page.getByTestId("answer").element().innerHTML).toBe(innerHTML);
+  expect(getComputedStyle(page.getByTestId("answer").element()).colorScheme).toBe("dark");
+  root.unmount();
+  localStorage.clear();
 });

@@ -113,8 +113,8 @@ export function createGoalInitialPart(objective: string): PromptPart {
   };
 }
 
-/** Chinese letters and marks, and emoji, for the brackets of a pattern: no blanks part them from a mention. */
-export const UNSPACED = String.raw`\u2010-\u{10FFFF}`;
+/** Letters from Hebrew to Chinese, and emoji, for the brackets of a pattern: no blanks part them from a mention. */
+export const UNSPACED = String.raw`\u0590-\u1cff\u2010-\u{10FFFF}`;
 const NAME_CHARACTER = String.raw`(?![${UNSPACED}])[\p{L}\p{M}\p{N}_]`;
 /** "(@a.ts" is a mention, "x@a.ts" a mail address. */
 const MENTION_SIGN = new RegExp(`(?<!${NAME_CHARACTER})@`, "gu");

@@ -45,7 +45,7 @@ test.each([
   ["金额=单价*数量*折扣率，=D2*E2*F2；138****8000，139****1234", undefined],
   ["单价5元*3，4元*2，5*（3+2）*4", undefined],
   ["单价*数量*折扣率 = 金额，得分 = 权重*指标 + 0.5*奖励，r**2=x**2+y**2；A1*B1*C1", undefined],
-  ["匹配*.ts、*.tsx，COUNT(*)和SUM(*)", undefined],
+  ["匹配*.ts、*.tsx，COUNT(*)和SUM(*)，src/**/a.ts和lib/**/b.ts，“*”或“*”", undefined],
   [
     "(a+b)**2=a**2+2ab，x1**2+x2**2；共USD**3600**，A**3天**，FY25**320万**",
     "(a+b)**2=a**2+2ab，x1**2+x2**2；共USD<strong>3600</strong>，A<strong>3天</strong>，FY25<strong>320万</strong>",
@@ -59,6 +59,7 @@ test.each([
   ["单价*数量=金额；(售价-成本)*数量*(1-税率)", undefined],
   ["**收款人李*明、王*芳**把*金额*填好，把*税率*算好", "<strong>收款人李*明、王*芳</strong>把*金额*填好，把*税率*算好"],
   ["据此[^1]\n[^1]: 张三，《方法论》。", undefined],
+  ["[原因]: 端口占用", undefined],
 ])("signs that mean themselves are kept: %s", (text, html = text) => {
   expect(markdown.parse(text)).toBe(`<p>${html}</p>\n`);
 });

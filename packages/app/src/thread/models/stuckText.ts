@@ -24,17 +24,20 @@ const NO_MARKS =
   /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|_{3,}|(?<=[./])__[a-z]+(?:_[a-z]+)*__|__[a-z]+(?:_[a-z]+)*__(?=[(/]|\.\w)/g;
 /**
  * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
- * underscores), and those of 2**10, x1**2, (a+b)**2, *.ts, COUNT(*) and 李**。
+ * underscores), one between slashes or quotes, and those of 2**10, x1**2, (a+b)**2, *.ts, COUNT(*) and 李**。
  * In Q1**320万** they do: only a number or a small letter is raised to a power.
  */
 const OPENS_NOTHING =
-  /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=\b(?:[a-z]?\d+|[a-z]\)?)\*?)\*+(?=\d)|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
+  /×|(?<=[\p{L}\p{N})）])\*(?!\*)|(?<=\b(?:[a-z]?\d+|[a-z]\)?)\*?)\*+(?=\d)|(?<=\/\*?)\*+(?=\/)|(?<=["'“‘]\*?)\*+(?=["'”’])|\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/uy;
 /** *明、*芳 */
 const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 
 /** [12月 报表（终稿）.xlsx](账簿/12月 报表（终稿）.xlsx), but not handlers[0](event, context.state) */
 const FILE_LINK =
   /^(?!\[\w\]\([^()\n]*,)(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
+
+/** Chinese words. The definition of a link takes them for its address, since they have no blanks between them. */
+const WORDS = /^[^!-~][^/.#]*$/;
 
 /** What may stand between two backslashes of a path. */
 const NAME = String.raw`[^\s\\/:*?"'\x60|，。、；：（）“”]+`;
@@ -141,8 +144,8 @@ export class StuckTextTokenizer extends Tokenizer {
 
   override def(source: string): Tokens.Def | undefined {
     const address = super.def(source);
-    // The words of a note, `[^1]: …`, would vanish.
-    return address?.tag.startsWith("^") ? undefined : address;
+    // The words of a note, `[^1]: …`, would vanish, and those of `[原因]: 端口占用`.
+    return address && (address.tag.startsWith("^") || WORDS.test(address.href)) ? undefined : address;
   }
 
   override escape(source: string): Tokens.Escape | undefined {
