@@ -24,6 +24,7 @@ import { createEngineClient, type EngineClient, readContentForView } from "../ru
 import { type EngineStreamState, openGlobalEventStream } from "../runtime/wire/eventStream";
 import { createEngineTransport, wrapFetch } from "../runtime/wire/transport";
 import { createRequestDiagnostics } from "../runtime/wrappers/diagnosticsFetch";
+import { createFileReads } from "../runtime/wrappers/fileReads";
 import { createMetadataRequestScheduler, registerRequestScheduler } from "../runtime/wrappers/metadataScheduler";
 import { enableStartupPerformanceCounters } from "../runtime/wrappers/startupPerformance";
 import { createExecutionTracker, registerExecutionTracker } from "../session/execution/executionTracker";
@@ -78,7 +79,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   const diagnostics = createRequestDiagnostics(baseUrl, undefined, timers);
   enableStartupPerformanceCounters();
   const scheduler = createMetadataRequestScheduler(baseUrl, undefined, timers);
-  const scheduled = wrapFetch(login, diagnostics.wrap, scheduler.wrap);
+  const scheduled = wrapFetch(login, diagnostics.wrap, scheduler.wrap, createFileReads());
   const sessionLists = createSharedSessionLists(scheduled, timers.now);
   const transport = wrapFetch(scheduled, sessionLists.wrap);
   const engine = createEngineClient(wrapFetch(transport, readContentForView(baseUrl)));

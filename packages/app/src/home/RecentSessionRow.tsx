@@ -33,7 +33,9 @@ export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowPro
     >
       <Initial name={folder} hue={hueForLabel(folder)} />
       <span className="recent-name grow" data-home-scene-role="interactive" data-home-scene-surface="label">
-        <span className="cut">{title}</span>
+        <span className="cut" dir="auto">
+          {title}
+        </span>
         <span className="cut">{` · ${projectName(directory)}`}</span>
       </span>
       {mark !== "idle" && <StateMark state={mark} label={translate(taskLifecycleLabelKey(lifecycle))} />}

@@ -1,6 +1,6 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
 import { createRoot } from "react-dom/client";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
@@ -36,10 +36,9 @@ const question = (id: string, fields: Partial<QuestionRecord> = {}): QuestionRec
   ...fields,
 });
 
-beforeEach(() => {
-  setLocale("en");
-  return keepFocus();
-});
+// Before the first card, as in the application: its listeners get a key first.
+beforeAll(keepFocus);
+beforeEach(() => setLocale("en"));
 
 const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
 const cards = () => all("[data-permission-id]").map((card) => card.dataset["permissionId"]);
@@ -508,6 +507,15 @@ test("a prompt goes on while one turns the pages of a question", async () => {
   await button("Next question").click();
   await userEvent.keyboard("on");
   expect(composer()?.textContent).toBe("Halfon");
+});
+
+test("after Tab a digit chooses another answer than the begun one", async () => {
+  await open([{ get: "/question", reply: [question("que_1", { questions: [{ ...COLOUR, custom: true }, PORT] })] }]);
+  await expect.poll(panel).not.toBeNull();
+  const field = panel()?.querySelector("textarea, input");
+  await userEvent.click(field ?? document.body);
+  await userEvent.keyboard("Gr{Tab}2");
+  expect(field).toHaveProperty("value", "Gr");
 });
 
 test("a letter begins a word: in the card's own field, else in the composer; the rest of a password goes nowhere", async () => {

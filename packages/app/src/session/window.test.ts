@@ -58,6 +58,21 @@ test("a turn from its prompt to an unread answer", async () => {
   await expect.poll(() => summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("none");
 });
 
+test("a goal that pauses between two turns asks for attention at the project's tab", async () => {
+  testPage();
+  const { runtime } = openTestWindow(engine);
+  await runtime.actions.hydrateInstance(directory);
+  const { id } = await runtime.actions.createSession(directory);
+  await runtime.actions.hydrateSession(directory, id);
+  const summaries = getWorkspaceSessionSummaries(runtime);
+  const tabState = () => summaries.getSnapshot([directory]).directories[0]?.tabState;
+  const goal = (body: object) => engine.request("POST", "/goal", { body: { sessionID: id, ...body } });
+  await goal({ objective: "Ship it" });
+  await expect.poll(tabState).toBe("working");
+  await goal({ action: "pause" });
+  await expect.poll(tabState).toBe("attention");
+});
+
 test("once the user has seen the end of a turn, its entry is read, and the next one is new", async () => {
   testPage();
   const window = openTestWindow(engine);

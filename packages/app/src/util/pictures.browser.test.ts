@@ -24,3 +24,15 @@ test("of two pictures that differ in one dot none is taken for the other", async
   const urls = [await readPicture(pictureOf(blank)), await readPicture(pictureOf(blank.with(500, 1)))];
   expect(await new Response(jsonBody(urls)).text()).toBe(JSON.stringify(urls));
 });
+
+test("pictures are read in their order, whatever their size", async () => {
+  const read: number[] = [];
+  const sizes = [4_000_000, 3000];
+  await Promise.all(
+    sizes.map(async (size) => {
+      await readPicture(pictureOf(new Uint8Array(size)));
+      read.push(size);
+    }),
+  );
+  expect(read).toEqual(sizes);
+});

@@ -44,11 +44,15 @@ function findPicture(value: unknown): Picture | undefined {
   return picture;
 }
 
-/** Runs in a worker. Keeps a copy: the file on the disk may change or go. */
-const READER = `onmessage = async ({ data: source, ports: [port] }) => {
+/**
+ * Runs in a worker. Keeps a copy: the file on the disk may change or go. One picture after the other, so that "before"
+ * and "after" keep their order.
+ */
+const READER = `onmessage = ({ data: source, ports: [port] }) => {
   try {
-    const file = new Blob([await source.arrayBuffer()], { type: source.type });
-    const url = new FileReaderSync().readAsDataURL(file);
+    const reader = new FileReaderSync();
+    const file = new Blob([reader.readAsArrayBuffer(source)], { type: source.type });
+    const url = reader.readAsDataURL(file);
     port.postMessage({ url, file, text: new Blob([url]) });
   } catch (error) {
     port.postMessage({ error });

@@ -4,7 +4,7 @@ import type { PreviewFile, PreviewFileReference } from "@ostrel/protocol/bridge"
 import { isPathText } from "@ostrel/protocol/bridge-input";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { type FileContent, readRegularFile } from "../util/files";
-import { errorCode, isPathInside, localPath, realPathOf } from "../util/paths";
+import { errorCode, inTurnOf, isPathInside, localPath, realPathOf } from "../util/paths";
 import { externalPreviewMime, isArchive, opensAsProgram } from "./file-types";
 
 /** Largest document or attachment that is read for a preview. */
@@ -64,7 +64,10 @@ export async function resolveOpenFileAccess(request: FileAccessRequest): Promise
   const { requestedPath, grantedPaths, workspaceDirectory } = request;
   if (!isAbsolutePathText(requestedPath)) return { ok: false, reason: "invalid-path" };
   const normalized = path.normalize(requestedPath);
-  const [real, workspace] = await Promise.all([realPathOf(normalized), realPathOf(workspaceDirectory)]);
+  // A granted file may lie on another drive: the workspace doesn't wait for that.
+  const folder = isPathInside(workspaceDirectory, normalized) ? workspaceDirectory : path.dirname(normalized);
+  const workspace = await inTurnOf(folder, () => realPathOf(workspaceDirectory));
+  const real = await inTurnOf(folder, () => realPathOf(normalized));
   const isGranted = grantedPaths.has(normalized);
   // Without a grant the answer mustn't tell whether a path outside the workspace exists.
   if (!real.ok) {
@@ -74,7 +77,8 @@ export async function resolveOpenFileAccess(request: FileAccessRequest): Promise
   const isInWorkspace = workspace.ok && isPathInside(workspace.path, real.path);
   if (!isInWorkspace && !(isGranted && grantedPaths.has(real.path))) return { ok: false, reason: "not-granted" };
   try {
-    if (!(await stat(real.path)).isFile()) return { ok: false, reason: "unsupported-type" };
+    const facts = await inTurnOf(folder, () => stat(real.path));
+    if (!facts.isFile()) return { ok: false, reason: "unsupported-type" };
   } catch (error) {
     return { ok: false, reason: failureReason(error) };
   }
@@ -175,7 +179,9 @@ export async function existingWorkspaceFilePaths(request: {
       () => false,
     );
   };
-  const found = await Promise.all(request.requestedPaths.map(exists));
+  const [first = "", ...others] = request.requestedPaths;
+  // The first one alone: if the drive has gone, the others don't hold a thread each.
+  const found = [await exists(first), ...(await Promise.all(others.map(exists)))];
   return request.requestedPaths.filter((_path, index) => found[index]);
 }
 

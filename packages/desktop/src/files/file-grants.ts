@@ -4,7 +4,7 @@ import type { AttachmentInspection, LocalFileInspection } from "@ostrel/protocol
 import type { HostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
 import { type WindowBindings, windowRecords } from "../ipc/window-binding";
-import { realPathOf } from "../util/paths";
+import { inTurnOf, realPathOf } from "../util/paths";
 import { type FileIdentity, failureReason, isAbsolutePathText, MAX_ATTACHMENT_PREVIEW_BYTES } from "./doc-file-access";
 import { DIRECTORY_ATTACHMENT_MIME, extensionOf, externalPreviewMime, UNKNOWN_MIME } from "./file-types";
 import { inspectDocAttachment, inspectLocalFileAttachment } from "./local-inspection";
@@ -116,7 +116,7 @@ export function createFileGrants(parts: {
       if (!isGranted && !isVerified) return answer(verified?.inspectionIncomplete ? "unavailable" : "not-granted");
       if (isStale()) return answer("unavailable");
 
-      const real = await realPathOf(requested);
+      const real = await inTurnOf(path.dirname(requested), () => realPathOf(requested));
       if (isStale()) return answer("unavailable");
       if (!real.ok) return answer(real.reason === "permission-denied" ? "permission-denied" : "missing");
       const pinned = persist ? undefined : owner?.canonicalPaths.get(requested);

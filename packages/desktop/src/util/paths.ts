@@ -2,6 +2,7 @@ import { type Stats, statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { serialChain } from "@ostrel/protocol/async";
 
 /** A checked, normalised absolute directory. Whatever else comes in throws, so that no caller works on a guess. */
 export function parseDirectory(value: unknown): string {
@@ -60,6 +61,18 @@ export function firstConfiguredPath(...values: readonly unknown[]): string | nul
     if (typeof value === "string" && value.trim() !== "") return path.resolve(value);
   }
   return null;
+}
+
+const turns = new Map<string, ReturnType<typeof serialChain>>();
+
+/**
+ * Looks into a folder, one look after the other. A look at a network drive that has gone holds a thread for minutes, and
+ * Node.js has four for all files: else prompts of other projects would wait for the drive, too.
+ */
+export function inTurnOf<T>(directory: string, look: () => Promise<T>): Promise<T> {
+  const turn = turns.get(directory) ?? serialChain();
+  turns.set(directory, turn);
+  return turn(look);
 }
 
 export type RealPath =

@@ -44,6 +44,16 @@ test("empty lines are copied", async () => {
   expect(document.getSelection()?.toString()).toContain("a\n\nb");
 });
 
+test("a paragraph in one long line can be read without scrolling sideways, code keeps its lines", async () => {
+  const { place, root } = mount();
+  place.style.width = "400px";
+  const files = ["a.md", "a.ts", "a.ipynb"].map((file) => ({ file, hunks: [hunkAt(1, [`+${"word ".repeat(100)}`])] }));
+  root.render(files.map((file) => <InlineDiff key={file.file} files={[file]} directory="" />));
+  await expect.poll(() => place.querySelectorAll(".diff-row").length).toBe(3);
+  const isNarrow = [...place.querySelectorAll(".diff-row")].map(({ clientWidth }) => clientWidth <= 400);
+  expect(isNarrow).toEqual([true, false, false]);
+});
+
 test("a line is the same element when others come above or below it: by it the browser keeps the reader's place", async () => {
   const { place, root } = mount();
   const show = (...hunks: DiffHunk[]) => root.render(<InlineDiff files={[{ file: "a.ts", hunks }]} directory="" />);

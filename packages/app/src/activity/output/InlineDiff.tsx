@@ -45,6 +45,9 @@ export interface InlineDiffProps {
   readonly collapseUnchanged?: boolean | undefined;
 }
 
+/** A whole paragraph may stand in one line. */
+const PROSE_FILE = /\.(?:md|markdown|mdown|mkd|mdx|txt|tex|rst|adoc)$/i;
+
 /** The changes of files, one line below the other. */
 export function InlineDiff(props: InlineDiffProps) {
   const { files, directory, showFileHeader = true, hunkHeader = "raw" } = props;
@@ -52,8 +55,9 @@ export function InlineDiff(props: InlineDiffProps) {
   const isColoured = props.syntaxHighlight === true && files.some(({ hunks }) => hunks.length > 0);
   const languages = [...new Set(files.map(({ file }) => diffFileLanguage(file)))];
   const syntax = useCodeHighlighter(isColoured, { languages, reviewThemes: true });
+  const isProse = files.every(({ file }) => PROSE_FILE.test(file));
   return (
-    <div className="inline-diff">
+    <div className={isProse ? "inline-diff is-prose" : "inline-diff"}>
       {files.map((file, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: one call may change a file twice
         <div className="diff-file-block" key={`${index}:${file.file}`}>

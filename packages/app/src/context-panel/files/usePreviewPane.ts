@@ -10,7 +10,7 @@ import { resolveFileReferenceInWorkspace } from "../../thread/models/references"
 import { sessionDiffFingerprint } from "../../transcript/view/threadFingerprint";
 import { useLatest } from "../../ui/hooks";
 import { getDesktopBridge } from "../../util/bridge";
-import type { PreviewAttempt } from "../panel/requests";
+import type { PreviewAttempt, WorkspacePreviewRequest } from "../panel/requests";
 import type { PreviewEntry, PreviewSelection } from "../preview/records";
 import {
   cachedExistingWorkspaceFiles,
@@ -93,13 +93,13 @@ export function usePreviewPane(input: PreviewPaneInput) {
   );
 
   const picks = useRef(0);
-  const pick = (entry: PreviewEntry, line?: number) => {
+  const pick = (entry: PreviewEntry, place: Pick<WorkspacePreviewRequest, "line" | "section"> = {}) => {
     const attempt = latest.current.onBeginPreviewRequest();
     picks.current -= 1;
     const isOwnAttachment = active?.scope === "external" && active.request.absolutePath === entry.absolutePath;
     const { absolutePath, relativePath } = entry;
     const picked: PreviewSelection = {
-      request: { requestID: picks.current, absolutePath, relativePath, line },
+      request: { requestID: picks.current, absolutePath, relativePath, ...place },
       directory: independentRequest ? directory : attempt.directory,
       workspaceGeneration: attempt.workspaceGeneration,
       invalidationRequestID: attempt.requestID,
@@ -119,9 +119,11 @@ export function usePreviewPane(input: PreviewPaneInput) {
   /** A link in the shown text to another file of the workspace. */
   const followReference = (reference: string) => {
     if (!selection || selection.scope === "external") return;
-    const target = resolveFileReferenceInWorkspace(selection.directory, reference);
+    const [, path = "", section] = /^(.*)#(.*)$/s.exec(reference) ?? [];
+    const known = resolveFileReferenceInWorkspace(selection.directory, reference);
+    const target = known ?? resolveFileReferenceInWorkspace(selection.directory, path);
     const entry = target && workspacePreviewEntry(selection.directory, target.absolutePath, "request");
-    if (entry) pick(entry, target.line);
+    if (entry) pick(entry, known ? { line: known.line } : { section });
   };
 
   return {

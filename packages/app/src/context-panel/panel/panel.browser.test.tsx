@@ -320,6 +320,14 @@ test("discarding asks first, about the files that are listed, and takes all of t
   await press("Discard all");
   await expect.poll(() => find('[role="group"][aria-label^="Discard all"]')?.textContent).toContain("3 files");
   expect(document.activeElement).toBe(button("Confirm discarding all changes"));
+  // Escape takes no focus from a field in which the user writes by now.
+  const field = find('[data-testid="commit-message"]');
+  field?.focus();
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(() => button("Discard all")).not.toBeNull();
+  await new Promise(requestAnimationFrame);
+  expect(document.activeElement).toBe(field);
+  await press("Discard all");
   // The question was about other files: it is asked again.
   await tell(status.slice(0, 2));
   await expect.poll(() => button("Confirm discarding all changes")).toBeNull();

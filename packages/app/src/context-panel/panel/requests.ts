@@ -23,6 +23,8 @@ export interface WorkspacePreviewRequest {
   readonly relativePath: string;
   readonly line?: number | undefined;
   readonly column?: number | undefined;
+  /** Of a Markdown file, as in "a.md#usage". */
+  readonly section?: string | undefined;
 }
 
 export interface WorkspacePreview {

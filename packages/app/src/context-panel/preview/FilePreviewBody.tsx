@@ -1,6 +1,7 @@
 import { abortableWait } from "@ostrel/protocol/async";
 import { lazy, type ReactNode, type RefObject, Suspense, useCallback, useEffect, useRef, useState } from "react";
 import { type MessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
+import { findAnchor, findLine } from "../../markdown/dom/anchors";
 import { Markdown } from "../../markdown/Markdown";
 import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
 import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWorkspaceReferenceVerifier";
@@ -280,6 +281,34 @@ function Picture({ name, source }: { readonly name: string; readonly source: str
   );
 }
 
+interface LinkedPlace extends Pick<FileViewProps, "selection" | "loadKey"> {
+  readonly file: string;
+  readonly source: string;
+}
+
+/** Leads to the line or section that a link names, once the text is drawn; else to where the reader was. */
+function useLinkedPlace(view: RefObject<HTMLElement | null>, { file, source, selection, loadKey }: LinkedPlace): void {
+  const { line, section } = selection.request;
+  const isLinked = line !== undefined || section !== undefined;
+  const wasHere = useKeptPlace(view, { file, request: isLinked ? loadKey : undefined });
+  const latest = useLatest(source);
+  useEffect(() => {
+    if (!isLinked || wasHere) return undefined;
+    let frame = 0;
+    const lead = () => {
+      const text = view.current?.querySelector(".markdown-progressive, .prose");
+      if (!text || view.current?.querySelector("[aria-busy=true]")) {
+        frame = requestAnimationFrame(lead);
+        return;
+      }
+      const place = line === undefined ? findAnchor(text, `#${section}`) : findLine(text, latest.current, line);
+      place?.scrollIntoView();
+    };
+    lead();
+    return () => cancelAnimationFrame(frame);
+  }, [view, loadKey, isLinked, wasHere, line, section, latest]);
+}
+
 const NO_PATHS: readonly string[] = [];
 
 function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: FileViewProps) {
@@ -288,7 +317,7 @@ function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: F
   const documentPath = scope === "external" ? undefined : entry.absolutePath;
   const verifier = useWorkspaceReferenceVerifier(directory, NO_PATHS, loadKey, { documentPath });
   const view = useRef<HTMLDivElement>(null);
-  useKeptPlace(view, { file: `${entry.absolutePath}\0markdown` });
+  useLinkedPlace(view, { file: `${entry.absolutePath}\0markdown`, source: file.content, selection, loadKey });
   const loadImage = useCallback((path: string) => loadMarkdownImage(engine, directory, path), [engine, directory]);
   const workspace =
     documentPath === undefined

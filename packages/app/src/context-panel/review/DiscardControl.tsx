@@ -3,7 +3,7 @@ import { inLanguage, translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { moveFocus } from "../../ui/keptFocus";
 import { focusedElement, focusReturnTarget, useDismissibleLayer } from "../../ui/layers";
-import { isTextField } from "../../ui/writers";
+import { isTextField, leadFocus } from "../../ui/writers";
 
 export interface DiscardControlProps {
   readonly fileCount: number;
@@ -24,7 +24,7 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
   const opener = useRef<HTMLElement>(null);
   const cancel = () => {
     setAsking(false);
-    requestAnimationFrame(() => focusReturnTarget(trigger.current, opener.current)?.focus({ preventScroll: true }));
+    requestAnimationFrame(() => leadFocus(focusReturnTarget(trigger.current, opener.current)));
   };
   useEffect(() => {
     if (!isAsking) return;

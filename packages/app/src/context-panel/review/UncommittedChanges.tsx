@@ -153,10 +153,19 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
     if (!busy) void run("discard", discardAll);
   };
 
-  const noticeLine = notice && (
-    <p className="review-notice" role={notice.isError ? "alert" : "status"} data-error={notice.isError || undefined}>
-      {notice.text}
-    </p>
+  const noticeLine = (
+    // Always there: NVDA tells only what comes into a status that it knows.
+    <div key="notice" role={notice?.isError ? undefined : "status"}>
+      {notice && (
+        <p
+          className="review-notice"
+          role={notice.isError ? "alert" : undefined}
+          data-error={notice.isError || undefined}
+        >
+          {notice.text}
+        </p>
+      )}
+    </div>
   );
   if (files.length === 0) {
     return (

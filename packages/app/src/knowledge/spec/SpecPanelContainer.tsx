@@ -81,8 +81,9 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
       if (!active || !instance || !messages) return { edits: "" };
       const { parts } = instance;
       const marks = messages.flatMap(({ id }) => partsOf(parts, id).map(editMark)).filter(Boolean);
+      const reverted = instance.sessions.find(({ id }) => id === sessionID)?.revert?.messageID;
       return {
-        edits: marks.join(" "),
+        edits: [...marks, reverted].join(" "),
         archivedPath: resolveArchived({ directory, sessionID, selectedPath: selectedID, messages, parts }),
       };
     },
@@ -105,7 +106,7 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
     };
   }, [directory, refresh]);
 
-  // Another selection, a refresh and edits of the agent each have the files read again.
+  // Another selection, a refresh, edits of the agent and their undoing each have the files read again.
   useEffect(() => {
     if (active) void panel.load(archivedPath);
   }, [panel, active, selectedID, refreshes, edits, archivedPath]);

@@ -242,6 +242,8 @@ function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLIn
   return (
     <TextArea
       {...field}
+      // The focus goes past the question here, which is then only heard with the field.
+      aria-description={isNext ? question.question : undefined}
       rows={1}
       ref={isNext ? offerBegunAnswer : moveCaretToEnd}
       placeholder={translate("conversation.customPlaceholder")}

@@ -60,7 +60,8 @@ export function PendingUserMessage({ pending, rowID, onDismiss }: PendingUserMes
         </div>
       )}
       <KnowledgeNote knowledge={item.knowledge} />
-      <div className="pending-status" aria-live="polite">
+      {/* With nothing to tell, the name of its button would be read out for each prompt. */}
+      <div className="pending-status" aria-live={syncing || hasFailed ? "polite" : undefined}>
         {syncing ? (
           <>
             <Spinner /> {translate("conversation.syncing")}

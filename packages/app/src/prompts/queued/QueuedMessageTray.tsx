@@ -66,7 +66,9 @@ export function QueuedMessageTray({ directory, sessionID, items, outgoing = [] }
             data-queue-state={item.state}
             data-failed={(item.state === "failed" && !item.recoveredAfterRestart) || undefined}
           >
-            <span className="queued-text cut">{item.text || translate("composer.queueAttachment")}</span>
+            <span className="queued-text cut" dir="auto">
+              {item.text || translate("composer.queueAttachment")}
+            </span>
             <KnowledgeNote knowledge={item.knowledge} />
             {item.state === "queued" && !isEntryDispatchable(item, isWindowAt) && (
               <span role="status">{translate("conversation.returnWorkspace")}</span>
@@ -77,7 +79,9 @@ export function QueuedMessageTray({ directory, sessionID, items, outgoing = [] }
         {outgoing.map(({ text }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a prompt is its place in the line
           <li key={index} className="queued-item">
-            <span className="queued-text cut">{text || translate("composer.queueAttachment")}</span>
+            <span className="queued-text cut" dir="auto">
+              {text || translate("composer.queueAttachment")}
+            </span>
             <Spinner /> {translate("composer.queueSending")}
           </li>
         ))}

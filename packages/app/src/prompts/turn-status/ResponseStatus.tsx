@@ -34,6 +34,8 @@ export function ResponseStatus(props: ResponseStatusProps) {
       role="status"
       aria-live="polite"
       aria-atomic="true"
+      // NVDA would read two phases out for each step. The steps and the answer tell more.
+      aria-busy={(isActive && processVisible && phase !== "retrying") || undefined}
       data-active={isActive}
       data-phase={isBackground ? "background" : phase}
       data-background-state={isBackground ? backgroundState : undefined}

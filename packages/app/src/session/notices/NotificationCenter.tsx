@@ -10,7 +10,7 @@ import {
   SquareCheck,
   X,
 } from "lucide-react";
-import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { projectName } from "../../state/workspaces";
@@ -257,6 +257,9 @@ function useFloatingPanel(panelRef: RefObject<HTMLElement | null>, form: PanelPr
   }, [panelRef, form]);
 }
 
+/** What ends before the user's eyes is unread for a moment. */
+const GLANCE_MS = 500;
+
 /** Tells screen readers of new entries. Mounted once for each window. */
 export function NotificationLiveStatus({
   unreadCount,
@@ -266,9 +269,15 @@ export function NotificationLiveStatus({
   readonly enabled: boolean;
 }) {
   useLocale();
+  const count = enabled ? unreadCount : 0;
+  const [told, setTold] = useState(count);
+  useEffect(() => {
+    const timer = setTimeout(() => setTold(count), GLANCE_MS);
+    return () => clearTimeout(timer);
+  }, [count]);
   return (
     <div className="sr" role="status" aria-live="polite" data-testid="notification-live-status">
-      {enabled && unreadCount > 0 ? translate("notifications.unread", { n: unreadCount }) : ""}
+      {told > 0 ? translate("notifications.unread", { n: told }) : ""}
     </div>
   );
 }

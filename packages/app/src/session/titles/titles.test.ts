@@ -65,7 +65,7 @@ test("the thread's fingerprint changes with what is shown around the messages", 
   const read = () => threadStateFingerprint({ state: stateOf(instance), directory: DIRECTORY, sessionID: SESSION });
   const changes: (() => void)[] = [
     () => Object.assign(instance, { fileStatus: [{ path: "a", status: "added", added: 1, removed: 0 }] }),
-    () => Object.assign(instance.fileStatus?.[0] ?? {}, { added: 2 }),
+    () => Object.assign(instance, { fileStatus: [{ path: "a", status: "added", added: 2, removed: 0 }] }),
     () =>
       Object.assign(instance.shellNotices, {
         [SESSION]: { shellID: "s", description: "", status: "exited" },

@@ -1,4 +1,4 @@
-import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
+import type { MessageInfo, MessagePart, TurnFileDiff } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -148,12 +148,13 @@ test.each<[string, EngineAnswer]>([
   expect(asked()).not.toContain("/session/ses_1/revert");
 });
 
-test("a letter from another conversation ends the turn before it, a result of its own task doesn't", () => {
+test("a letter from another conversation ends the turn before it, a result of its own task or a compaction doesn't", () => {
   const messages = [userMessage("msg_u", 1), answerMessage("msg_a", 2), userMessage("msg_v", 3)];
-  const isLatestAfter = (metadata: Record<string, unknown>) =>
-    isLatestTurn(messages, { msg_v: [textPart("result", { synthetic: true, metadata })] }, "msg_u");
-  expect(isLatestAfter({})).toBe(true);
-  expect(isLatestAfter({ kind: "peer-message", body: "Please rename it" })).toBe(false);
+  const isLatestAfter = (part: MessagePart) => isLatestTurn(messages, { msg_v: [part] }, "msg_u");
+  const metadata = { kind: "peer-message", body: "Please rename it" };
+  expect(isLatestAfter(textPart("result", { synthetic: true, metadata: {} }))).toBe(true);
+  expect(isLatestAfter({ ...textPart(""), type: "compaction" })).toBe(true);
+  expect(isLatestAfter(textPart("letter", { synthetic: true, metadata }))).toBe(false);
 });
 
 test("three files are listed at first, and each leads to its review", async () => {

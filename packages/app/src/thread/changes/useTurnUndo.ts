@@ -1,5 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import { useState } from "react";
+import { createContext, useContext, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translatePhrase } from "../../i18n/translate";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
@@ -9,6 +9,9 @@ import { parsePeerMessage } from "../models/peerMessages";
 import { type PartsByMessage, partsOf } from "../models/records";
 import { findLaterChanges } from "./laterChanges";
 import type { TurnUndo } from "./TurnChangeCard";
+
+/** The turn whose card has the conversation's latest changes. */
+export const LastChangesContext = createContext<string | undefined>(undefined);
 
 /**
  * Taking a turn back also drops everything after it. So only a session's latest turn can be taken back from its card;
@@ -21,11 +24,13 @@ export function useTurnUndo(sessionID: string, turnID: string): TurnUndo | undef
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   const [laterChanges, setLaterChanges] = useState<readonly string[]>([]);
+  // Where the system lets the work go on by itself, more cards may follow.
+  const hasLastChanges = (useContext(LastChangesContext) ?? turnID) === turnID;
   const readIsLatest = ({ instances }: EngineState) => {
     const { messages, parts = {} } = instances[directory] ?? {};
-    return isLatestTurn(messages?.[sessionID] ?? [], parts, turnID);
+    return hasLastChanges && isLatestTurn(messages?.[sessionID] ?? [], parts, turnID);
   };
-  const isLatest = useRuntimeSelector(readIsLatest, [directory, sessionID, turnID]);
+  const isLatest = useRuntimeSelector(readIsLatest, [directory, sessionID, turnID, hasLastChanges]);
   if (!isLatest) return undefined;
   const run = async (isConfirmed: boolean) => {
     if (busy) return;
@@ -53,10 +58,14 @@ export function isLatestTurn(messages: readonly MessageInfo[], parts: PartsByMes
   return latest?.id === turnID;
 }
 
-/** What the system adds goes on with the work under way; a letter from another conversation asks for work of its own. */
+/**
+ * Compactions and what the system adds go on with the work under way; a letter from another conversation asks for work
+ * of its own.
+ */
 function beginsTurn({ id, role, turn }: MessageInfo, parts: PartsByMessage): boolean {
   if (role !== "user") return false;
   const ownParts = partsOf(parts, id);
+  if (ownParts.some(({ type }) => type === "compaction")) return false;
   if (parsePeerMessage(ownParts)?.kind === "message") return true;
   if (turn !== undefined) return turn !== "continuation";
   return ownParts.length === 0 || !ownParts.every(isInternalSyntheticTextPart);

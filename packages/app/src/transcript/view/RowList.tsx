@@ -118,7 +118,8 @@ function TurnRow({
   const isGrouped = model.groupedTurnIDs.has(turnID);
   const taskOutcome = isLast ? taskOutcomes.get(turnID) : undefined;
   const placedErrors = errors.byRow.get(row.id) ?? NO_ERRORS;
-  const turnDiffs = (isLast && model.turnDiffsByTurn.get(turnID)) || NO_DIFFS;
+  const changes = isLast ? model.turnDiffsByTurn.get(turnID) : undefined;
+  const turnDiffs = changes?.diffs ?? NO_DIFFS;
   const policyKey = disclosureKeyOfRow(sessionID, row);
   const { liveTodos } = model;
   const ownTodos = liveTodos && sourceMessageIDs.includes(liveTodos.messageID) ? liveTodos : undefined;
@@ -163,6 +164,7 @@ function TurnRow({
       errorFingerprint={errorsFingerprint(placedErrors)}
       sessionError={isLast && errors.failedTurnIDs.has(turnID)}
       liveTodos={ownTodos}
+      changedID={changes?.userID}
       turnDiffs={turnDiffs}
       turnDiffFingerprint={diffsFingerprint(turnDiffs)}
       outcomeKeys={outcomes.length > 0 ? JSON.stringify(outcomes) : undefined}

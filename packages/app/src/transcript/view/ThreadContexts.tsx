@@ -14,6 +14,7 @@ import {
 import type { WorkflowCardEntry } from "../../prompts/workflow-cards/lifecycle";
 import { WorkflowCardControlsProvider } from "../../prompts/workflow-cards/WorkflowCardControls";
 import { WorkflowRowCardsContext } from "../../prompts/workflow-cards/WorkflowRowCards";
+import { LastChangesContext } from "../../thread/changes/useTurnUndo";
 import { BackgroundTurnContext, ShownSinceContext } from "../../thread/errors/backgroundTurns";
 import { AnswerForkDisabledContext } from "../rows/base/surroundings";
 import type { TranscriptScroller } from "../scroll/following";
@@ -53,7 +54,9 @@ export function ThreadContexts(props: ThreadContextsProps) {
                       lifecycle={workflowCardLifecycle}
                     >
                       <OpenQuestionsContext value={hasOpenQuestions}>
-                        <ShownSinceContext value={shownSince}>{children}</ShownSinceContext>
+                        <ShownSinceContext value={shownSince}>
+                          <LastChangesContext value={model.lastChangedID}>{children}</LastChangesContext>
+                        </ShownSinceContext>
                       </OpenQuestionsContext>
                     </WorkflowCardControlsProvider>
                   </WorkflowRowCardsContext>

@@ -130,6 +130,19 @@ test("opens at the end and stays there while words stream in, without a frame be
   expect(view.transcript.textContent).toContain(part.text.slice(-80));
 });
 
+test.each([
+  ["a subagent that has no prompt of its own", { variant: "compact-readonly", fallbackUserPrompt: "Look around" }, 1],
+  ["a step of a workflow", { variant: "compact-readonly", workflowReadOnly: true }, 0],
+] as const)("words stream into the conversation of %s", async (_, props, from) => {
+  const { entries, part } = streaming([]);
+  const view = await openThread({ entries: entries.slice(from), busy: true }, props);
+  for (let index = 0; index < 5; index += 1) {
+    view.stream(part, ` ${words(9, index)}`);
+    await frame();
+  }
+  await expect.poll(() => view.transcript.textContent, { timeout: 5_000 }).toContain(part.text.slice(-40));
+});
+
 test("without automatic scrolling the newest words come in below what the reader sees", async () => {
   updateSettings(localStorage, { autoScroll: false });
   onTestFinished(() => void updateSettings(localStorage, { autoScroll: true }));
@@ -909,6 +922,23 @@ test("a conversation that was taken back far shows nothing of what came later, a
   view.show();
   await expect.poll(() => rows(view.transcript).length).toBeGreaterThan(0);
   expect(rows(view.transcript).at(-1)?.dataset["messageId"]).toBe(revert.messageID);
+});
+
+test("where the agent has gone on by itself, only its last changes can be undone from their card", async () => {
+  const changes = (file: string) => ({ summary: { diffs: [{ file, additions: 1, deletions: 0 }] } });
+  const asked = prompt("Make it work", changes("a.ts"));
+  const answer = reply(asked, ["Not yet."]);
+  const { info, parts } = prompt("Go on", { turn: "continuation", ...changes("b.ts") });
+  const resumed = { info, parts: parts.map((part) => ({ ...part, synthetic: true })) };
+  // Stopped before it could say anything.
+  const work = reply(resumed, [tool("write", { filePath: "b.ts" })], { finish: "tool-calls" });
+  const view = await openThread({ entries: [asked, answer, resumed, work] });
+  const filesOf = (card: string) =>
+    [...view.transcript.querySelectorAll<HTMLElement>(`${card} [data-path-tooltip]`)].map(
+      ({ dataset }) => dataset["pathTooltip"],
+    );
+  await expect.poll(() => filesOf(".turn-change-summary").sort()).toEqual(["a.ts", "b.ts"]);
+  expect(filesOf('.turn-change-summary:has([data-testid="turn-change-summary-undo"])')).toEqual(["b.ts"]);
 });
 
 test("large records are loaded first where the reader is", async () => {

@@ -1,8 +1,18 @@
-import type { TurnFileDiff } from "@ostrel/protocol/engine";
+import type { FileStatusEntry, TurnFileDiff } from "@ostrel/protocol/engine";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { compareIds } from "../../runtime/store/sortedArray";
 import { findSession } from "../../session/lists/metadataIndex";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { fnv1a32 } from "../../util/hash";
+import { perOwner } from "../../util/store";
+
+const NO_FILES: readonly FileStatusEntry[] = [];
+
+/** The store replaces the list as a whole. Without this each streamed word would sort all changed files. */
+const hashOfFiles = perOwner((files: readonly FileStatusEntry[]) => {
+  const entries = files.map(({ path, status, added, removed }) => [path, status, added, removed] as const);
+  return fnv1a32(JSON.stringify(entries.sort((a, b) => compareIds(a[0], b[0]))));
+});
 
 /**
  * Changes with all that a conversation shows besides its messages' content: with `useThreadContentRevision` it tells
@@ -23,9 +33,6 @@ export function threadStateFingerprint({
   const loadError = instance.hydrationErrors[sessionID];
   const session = findSession(instance, sessionID);
   const messages = instance.messages[sessionID] ?? [];
-  const files = (instance.fileStatus ?? [])
-    .map(({ path, status, added, removed }) => [path, status, added, removed] as const)
-    .sort((a, b) => compareIds(a[0], b[0]));
   return JSON.stringify([
     sessionID,
     instance.hydrated[sessionID] === true,
@@ -33,7 +40,8 @@ export function threadStateFingerprint({
     instance.activity[sessionID] ?? "",
     [error?.message ?? "", error?.time ?? "", error?.publicError ?? null],
     [loadError?.message ?? "", loadError?.time ?? ""],
-    JSON.stringify([instance.vcs?.branch ?? "", ...files]),
+    instance.vcs?.branch ?? "",
+    hashOfFiles(instance.fileStatus ?? NO_FILES),
     session?.title ?? "",
     getRevertMessageID(session) ?? "",
     [messages.length, messages[0]?.id ?? "", messages.at(-1)?.id ?? ""],

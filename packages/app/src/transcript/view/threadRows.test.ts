@@ -94,10 +94,11 @@ function go(on: Conversation, random: () => number): void {
 
 /** All that the rows say, in plain data. */
 function read(shown: Omit<ThreadRows, "metadata" | "lastActivityRowByTurn" | "progressRowID">, ids: readonly string[]) {
-  const { rows, errors, ...lookups } = shown;
+  const { rows, errors, lastChangedID, ...lookups } = shown;
   const known = (lookup: { has(id: string): boolean }) => ids.filter((id) => lookup.has(id));
   return {
     rows,
+    lastChangedID,
     errors: [...errors.byRow].sort(([a], [b]) => (a < b ? -1 : 1)),
     currentUnbound: errors.currentUnbound,
     failed: known(errors.failedTurnIDs),

@@ -62,7 +62,15 @@ export interface TurnRows {
   readonly turnIDByMessageID: ReadonlyMap<string, string>;
   readonly continuationMessageIDs: Lookup<string>;
   readonly turnDiffsByMessage: ReadonlyMap<string, readonly TurnFileDiff[]>;
-  readonly turnDiffsByTurn: ReadonlyMap<string, readonly TurnFileDiff[]>;
+  readonly turnDiffsByTurn: ReadonlyMap<string, TurnChanges>;
+  /** The user message whose card has the latest changes. */
+  readonly lastChangedID: string | undefined;
+}
+
+/** Changes that stand under a turn's work, with the first user message that led to them. */
+interface TurnChanges {
+  readonly userID: string;
+  readonly diffs: readonly TurnFileDiff[];
 }
 
 export interface TurnRowsCollector extends TurnRows {
@@ -90,7 +98,8 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
   const turnIDByMessageID = new Map<string, string>();
   const continuationMessageIDs = new Set<string>();
   const turnDiffsByMessage = new Map<string, readonly TurnFileDiff[]>();
-  const turnDiffsByTurn = new Map<string, readonly TurnFileDiff[]>();
+  const turnDiffsByTurn = new Map<string, TurnChanges>();
+  let lastChangedID: string | undefined;
   let boundaryID = previousBoundaryID;
 
   function addRows(messages: readonly MessageInfo[], input: TurnRowsInput): readonly TranscriptRow[] {
@@ -149,10 +158,14 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
     const shown = new Set(newRows.flatMap((row) => (row.kind === "message" ? row.message.id : [])));
     for (const { id, role, parentID = id } of messages) {
       const own = diffs.get(id);
-      if (role !== "assistant" || !own || shown.has(id)) continue;
+      if (role !== "assistant" || !own) continue;
+      lastChangedID = parentID;
+      if (shown.has(id)) continue;
       const turnID = ownership.turnIDByUserID.get(parentID) ?? parentID;
-      const merged = new Map([...(turnDiffsByTurn.get(turnID) ?? []), ...own].map((diff) => [diff.file, diff]));
-      turnDiffsByTurn.set(turnID, [...merged.values()]);
+      const earlier = turnDiffsByTurn.get(turnID);
+      const merged = new Map([...(earlier?.diffs ?? []), ...own].map((diff) => [diff.file, diff]));
+      lastChangedID = earlier?.userID ?? parentID;
+      turnDiffsByTurn.set(turnID, { userID: lastChangedID, diffs: [...merged.values()] });
     }
   }
 
@@ -175,6 +188,9 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
     continuationMessageIDs,
     turnDiffsByMessage,
     turnDiffsByTurn,
+    get lastChangedID() {
+      return lastChangedID;
+    },
     get boundaryID() {
       return boundaryID;
     },
@@ -236,5 +252,6 @@ export function joinTurnRows(older: TurnRows, newer: TurnRows): TurnRows {
     continuationMessageIDs: joinLookups(older.continuationMessageIDs, newer.continuationMessageIDs),
     turnDiffsByMessage: joinMaps(older.turnDiffsByMessage, newer.turnDiffsByMessage),
     turnDiffsByTurn: joinMaps(older.turnDiffsByTurn, newer.turnDiffsByTurn),
+    lastChangedID: newer.lastChangedID ?? older.lastChangedID,
   };
 }

@@ -63,6 +63,8 @@ export interface ActivityRowProps {
   readonly errorFingerprint: string;
   readonly sessionError: boolean;
   readonly liveTodos?: LiveTodoProjection | undefined;
+  /** The user message that led to the changes: the turn may have gone on by itself. */
+  readonly changedID: string | undefined;
   readonly turnDiffs: readonly TurnFileDiff[];
   readonly turnDiffFingerprint: string;
   readonly workflowActivity?: RowWorkflowActivity | undefined;
@@ -255,7 +257,9 @@ function ActivityTurn(props: ActivityRowProps) {
           readOnly={readOnly}
         />
       ))}
-      {showsDiffs && <TurnChangeSummary diffs={props.turnDiffs} sessionID={sessionID} turnID={row.turnID} />}
+      {showsDiffs && (
+        <TurnChangeSummary diffs={props.turnDiffs} sessionID={sessionID} turnID={props.changedID ?? row.turnID} />
+      )}
     </article>
   );
 }

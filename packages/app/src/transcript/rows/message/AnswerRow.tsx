@@ -95,6 +95,7 @@ export function AnswerRow(props: MessageRowProps) {
       data-rendered-session-outcomes={props.outcomeKey && JSON.stringify([props.outcomeKey])}
     >
       <span hidden data-source-message-id={id} />
+      {finish !== "tool-calls" && answer.length > 0 && <h1 className="sr" aria-label={translate("message.agent")} />}
       {historyPartial && <HistoryPartialNotice directory={directory} sessionID={sessionID} messageIDs={[id]} />}
       {hasBlock && (
         <div className="assistant-block" data-message-id={id}>

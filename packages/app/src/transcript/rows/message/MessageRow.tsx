@@ -56,7 +56,13 @@ function UserRow(props: MessageRowProps) {
       {letter && (
         <PeerMessageRow value={letter} directory={directory} messageID={message.id} timestamp={message.time.created} />
       )}
-      {!isCompaction && !letter && !isSilent && <UserContent {...props} />}
+      {!isCompaction && !letter && !isSilent && (
+        <>
+          {/* NVDA has no key that leads from article to article, only from heading to heading. */}
+          <h1 className="sr" aria-label={translate("message.yours")} />
+          <UserContent {...props} />
+        </>
+      )}
       {(props.historyPartial || lostReplies.length > 0) && !isCompaction && (
         <HistoryPartialNotice directory={directory} sessionID={sessionID} messageIDs={[message.id, ...lostReplies]} />
       )}
