@@ -1,10 +1,11 @@
+import { spawnSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startForTest } from "@ostrel/shell/chromium/testing";
 import { chromium } from "playwright-core";
 import { expect, test } from "vitest";
-import { stage } from "../scripts/package.mjs";
+import { afterPack, stage } from "../scripts/package.mjs";
 import { ACTION_WAIT_MS, ENGINE } from "./application";
 
 const SITE = "https://ostrel.example/";
@@ -41,4 +42,18 @@ test("the packaged folder runs with its own engine and pages, and once only", as
     await first.stop();
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   }
+});
+
+test("the start script of an AppImage hands all arguments on, and has fcitx reached on KDE", () => {
+  const appOutDir = mkdtempSync(join(tmpdir(), "ostrel start-"));
+  const program = join(appOutDir, "ostrel");
+  writeFileSync(program, "#!/bin/sh\nprintf '%s|' \"$@\"\n", { mode: 0o755 });
+  afterPack({ appOutDir, packager: { executableName: "ostrel" } });
+  const start = (desktop: string) => {
+    const env = { PATH: process.env["PATH"], DISPLAY: ":0", GTK_IM_MODULE: "fcitx", XDG_CURRENT_DESKTOP: desktop };
+    return spawnSync(program, ["a b", ""], { env, encoding: "utf8" }).stdout;
+  };
+  expect(start("KDE")).toBe("--ozone-platform=x11|a b||");
+  expect(start("GNOME")).toBe("a b||");
+  rmSync(appOutDir, { recursive: true });
 });

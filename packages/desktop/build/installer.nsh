@@ -2,7 +2,7 @@
 !macro customInit
   !ifdef APP_ARM64
     ${IfNot} ${IsNativeARM64}
-      MessageBox MB_ICONSTOP "${PRODUCT_NAME} ${VERSION}: ARM64"
+      MessageBox MB_ICONSTOP "此安装程序仅适用于 ARM 处理器。This installer is for ARM processors only."
       Quit
     ${EndIf}
   !endif

@@ -125,7 +125,7 @@ vi.mock("electron", async () => {
         onHeadersReceived: (handler: unknown) => (session.asks["headers"] = handler),
       },
       flushStorageData: () => (electron.flushed += 1),
-      setProxy: async () => {},
+      setProxy: () => new Promise(() => {}), // no window waits for it
       protocol: { handle() {} },
     });
     electron.sessions.set(name, session);

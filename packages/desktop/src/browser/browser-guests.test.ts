@@ -131,7 +131,8 @@ describe("a guest", () => {
       "blob:https://example.com/1",
       "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/1",
     ];
-    expect([...framed, "file:///"].map(inFrame)).toEqual([true, true, true, false]);
+    const kept = ["chrome-extension://abcdefghijklmnopabcdefghijklmnop/", "file:///"];
+    expect([...framed, ...kept].map(inFrame)).toEqual([true, true, true, false, false]);
     guest.rules?.open("https://example.com/new");
     expect(guest.url).toBe("https://example.com/new");
     const wanted = (partition: string, url: string) => guests.isGuestAllowed({ partition, url });

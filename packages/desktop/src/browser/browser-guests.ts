@@ -160,14 +160,13 @@ export function createBrowserGuests(parts: {
 }
 
 /**
- * Frames of a site may also load `srcdoc`, `data:` and `blob:` documents: editors and previews need them. And in Electron
- * the browser's own viewer, an extension, loads a PDF in one.
+ * What frames of a site may also load: `srcdoc`, `data:` and `blob:` documents, which editors and previews need, and the
+ * browser's own viewer for PDF files. In Electron that is an extension, which always has this name.
  */
-function mayGuestNavigate({ url, mainFrame, redirect }: Navigation): boolean {
-  return (
-    isGuestAddress(url) || (!mainFrame && !redirect && /^(?:about:srcdoc$|data:|blob:|chrome-extension:)/.test(url))
-  );
-}
+const FRAME_ADDRESS = /^(?:about:srcdoc$|data:|blob:|chrome-extension:\/\/mhjfbmdgcfjbbpaeojofohoefgiehjai\/)/;
+
+const mayGuestNavigate = ({ url, mainFrame, redirect }: Navigation): boolean =>
+  isGuestAddress(url) || (!mainFrame && !redirect && FRAME_ADDRESS.test(url));
 
 /** Takes the application's name out of the user agent: some sites turn away browsers that they don't know. */
 async function hideShellFromSites(guest: Guest): Promise<void> {

@@ -50,10 +50,9 @@ function keepToAssets({ webRequest }: Session): void {
 /**
  * While Chromium looks for a proxy, all requests of a session wait: for seconds after each change of the network, and for
  * half a minute where a company's proxy script can't be reached. So the pages have none, and `web` fetches for them what
- * isn't on this machine.
+ * they ask for by https.
  */
-async function keepFromProxies(pages: Session, web: Session): Promise<void> {
-  await pages.setProxy({ mode: "direct" });
+function keepFromProxies(pages: Session, web: Session): void {
   // Electron's `fetch` throws where nobody catches, and so ends the application: on Chinese in a header, as in a
   // picture's name, or after the status, and on a status above 599.
   web.webRequest.onHeadersReceived(({ responseHeaders, statusCode }, answer) => {
@@ -61,6 +60,7 @@ async function keepFromProxies(pages: Session, web: Session): Promise<void> {
     answer({ responseHeaders: JSON.parse(readable), statusLine: `HTTP/1.1 ${Math.min(statusCode, 599)}` });
   });
   pages.protocol.handle("https", (request) => web.fetch(request).catch(() => Response.error()));
+  void pages.setProxy({ mode: "direct" });
 }
 
 export async function openElectronShell(): Promise<Shell> {
@@ -207,7 +207,7 @@ export async function openElectronShell(): Promise<Shell> {
         setPermissions(pages, APPLICATION_PERMISSIONS);
         // Without a title the dialog shows the address, as "blob:file:///6f2c…".
         pages.on("will-download", (_event, item) => item.setSaveDialogOptions({ title: item.getFilename() }));
-        await keepFromProxies(pages, session.fromPartition("web"));
+        keepFromProxies(pages, session.fromPartition("web"));
       },
       quit: () => app.quit(),
       exit: (status) => app.exit(status),

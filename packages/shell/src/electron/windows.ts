@@ -74,6 +74,7 @@ export function createWindow(
         listen(contents, "did-attach-webview", (_event, guest: WebContents) => {
           // Takes Electron's name out of the user agent that sites see.
           guest.setUserAgent(guest.getUserAgent().replace(/ Electron\/\S+/, ""));
+          take(pageOf(guest));
           // Electron counts a guest as focused along with its window, and would give it the menu's zoom and File keys.
           const isFocused = guest.isFocused.bind(guest);
           guest.isFocused = () => guest.focusedFrame !== null && isFocused();
@@ -87,7 +88,6 @@ export function createWindow(
             const dispatch = `document.activeElement.dispatchEvent(new KeyboardEvent("keydown", ${press}));`;
             contents.executeJavaScript(dispatch).catch(() => {}); // the page has just gone
           });
-          take(pageOf(guest));
         }),
     }),
   };

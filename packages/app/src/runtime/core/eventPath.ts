@@ -10,8 +10,6 @@ const RAW_TYPE_MARKER = '"payload":{"type":';
 
 const BATCH_MAX_DELAY_MS = 16;
 const BATCH_TEXT_DELAY_MS = 32;
-/** Nobody reads along, until the window comes back. */
-const BATCH_HIDDEN_TEXT_DELAY_MS = 250;
 const BATCH_EVENT_DELAY_MS = 12;
 
 /** Sessions whose messages the page holds or is about to hold: the only ones whose messages it takes. */
@@ -92,8 +90,7 @@ export function createEventBatcher(
       if (isDisposed) return;
       queue.push(event);
       const isText = typeof event.payload.properties?.["delta"] === "string";
-      const textDelay = globalThis.document?.hidden ? BATCH_HIDDEN_TEXT_DELAY_MS : BATCH_TEXT_DELAY_MS;
-      stopFirst ??= timers.after(isText ? textDelay : BATCH_MAX_DELAY_MS, flush);
+      stopFirst ??= timers.after(isText ? BATCH_TEXT_DELAY_MS : BATCH_MAX_DELAY_MS, flush);
       if (isText) return;
       stopLast?.();
       stopLast = timers.after(BATCH_EVENT_DELAY_MS, flush);
