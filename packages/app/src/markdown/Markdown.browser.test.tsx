@@ -377,7 +377,7 @@ test("an Arabic sentence runs from the right, around its code as well, and an En
 });
 
 test("in an Arabic list boxes stand before the words, and code keeps its order", () => {
-  show({ text: "- [x] راجع `%1$s`\n- Done" });
+  show({ text: "- [x] راجع `%1$s`\n- Done\n  ```\n  a;\n  ```" });
   const leftOf = (text: Node | null | undefined, index: number) => {
     const sign = new Range();
     sign.setStart(text ?? host, index);
@@ -388,6 +388,8 @@ test("in an Arabic list boxes stand before the words, and code keeps its order",
   const places = [leftOf(code, 0), leftOf(code, 3), leftOf(find("input").nextSibling, 1), leftOf(find("li"), 0)];
   expect(places).toEqual(places.toSorted((a, b) => a - b));
   expect(leftOf(find("li + li").firstChild, 0)).toBeGreaterThan(host.offsetWidth / 2);
+  const block = find("pre code").firstChild;
+  expect(leftOf(block, 0)).toBeLessThan(leftOf(block, 1));
 });
 
 test("a table of contents leads to its headings", () => {
