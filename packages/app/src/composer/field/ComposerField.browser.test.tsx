@@ -81,12 +81,20 @@ test("after an error inside Lexical the draft still gets what is typed", async (
   await expect.poll(text).toBe("word");
 });
 
-test("a key acts where the caret is, also before a busy page has heard that it has moved", async () => {
+test("a key or a paste acts where the caret is, also before a busy page has heard that it has moved", async () => {
   await show({ value: "ebb" });
   editor.focus();
-  getSelection()?.collapse(field()?.querySelector("span")?.firstChild ?? null, 1);
-  field()?.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }));
-  await expect.poll(text).toBe("bb");
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "low e");
+  for (const [event, result] of [
+    [new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }), "bb"],
+    [new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }), "blow eb"],
+  ] as const) {
+    editor.setSelection(0, text().length);
+    getSelection()?.collapse(field()?.querySelector("span")?.firstChild ?? null, 1);
+    field()?.dispatchEvent(event);
+    await expect.poll(text).toBe(result);
+  }
 });
 
 test("what changes above or below the lines in sight comes into sight", async () => {

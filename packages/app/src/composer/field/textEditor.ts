@@ -246,12 +246,15 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     tell();
   };
 
+  /** A busy page hears late that the caret has moved: a key would delete at the old place, and the middle button paste. */
+  const followCaret = () => {
+    if (isFocused()) document.dispatchEvent(new Event("selectionchange"));
+  };
   /** Runs before anything else handles the key. */
   const onKeyDown = () => {
     // Enter right behind a composed word sends that word.
     if (ending !== undefined) finishWord();
-    // A busy page hears late that the caret has moved: the key would delete at the old place.
-    if (isFocused()) document.dispatchEvent(new Event("selectionchange"));
+    followCaret();
   };
 
   /**
@@ -280,6 +283,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   for (const type of ["mousedown", "drop"] as const) element.addEventListener(type, onPlace);
   element.addEventListener("compositionstart", onCompositionStart);
   for (const type of ["cut", "paste", "beforeinput"]) element.addEventListener(type, endWord);
+  element.addEventListener("paste", followCaret);
   editor.setRootElement(element);
   // Lexical takes the composed text with this event first.
   element.addEventListener("compositionend", onCompositionEnd);
@@ -370,6 +374,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       element.removeEventListener("compositionend", onCompositionEnd);
       removeEventListener("keydown", onKeyDown, true);
       for (const type of ["cut", "paste", "beforeinput"]) element.removeEventListener(type, endWord);
+      element.removeEventListener("paste", followCaret);
       editor.setRootElement(null);
     },
   };
