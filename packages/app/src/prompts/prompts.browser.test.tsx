@@ -515,6 +515,7 @@ test("after Tab a digit chooses another answer than the begun one", async () => 
   const field = panel()?.querySelector("textarea, input");
   await userEvent.click(field ?? document.body);
   await userEvent.keyboard("Gr{Tab}2");
+  await expect.poll(() => panel()?.textContent).toContain(PORT.question);
   expect(field).toHaveProperty("value", "Gr");
 });
 

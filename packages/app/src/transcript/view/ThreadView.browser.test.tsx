@@ -925,20 +925,24 @@ test("a conversation that was taken back far shows nothing of what came later, a
 });
 
 test("where the agent has gone on by itself, only its last changes can be undone from their card", async () => {
-  const changes = (file: string) => ({ summary: { diffs: [{ file, additions: 1, deletions: 0 }] } });
-  const asked = prompt("Make it work", changes("a.ts"));
-  const answer = reply(asked, ["Not yet."]);
-  const { info, parts } = prompt("Go on", { turn: "continuation", ...changes("b.ts") });
-  const resumed = { info, parts: parts.map((part) => ({ ...part, synthetic: true })) };
-  // Stopped before it could say anything.
-  const work = reply(resumed, [tool("write", { filePath: "b.ts" })], { finish: "tool-calls" });
-  const view = await openThread({ entries: [asked, answer, resumed, work] });
-  const filesOf = (card: string) =>
-    [...view.transcript.querySelectorAll<HTMLElement>(`${card} [data-path-tooltip]`)].map(
-      ({ dataset }) => dataset["pathTooltip"],
-    );
-  await expect.poll(() => filesOf(".turn-change-summary").sort()).toEqual(["a.ts", "b.ts"]);
-  expect(filesOf('.turn-change-summary:has([data-testid="turn-change-summary-undo"])')).toEqual(["b.ts"]);
+  const ask = (file: string, turn?: "continuation") => {
+    const summary = { diffs: [{ file, additions: 1, deletions: 0 }] };
+    const { info, parts } = prompt("Go on", { summary, ...(turn && { turn }) });
+    return { info, parts: parts.map((part) => ({ ...part, synthetic: turn !== undefined })) };
+  };
+  const first = ask("a.ts");
+  const answer = reply(first, ["Not yet."]);
+  const second = ask("b.ts", "continuation");
+  const nextAnswer = reply(second, ["Nearly."]);
+  const third = ask("c.ts", "continuation");
+  // Stopped before it could say anything: its changes stand on one card with those of the first answer.
+  const work = reply(third, [tool("write", { filePath: "c.ts" })], { finish: "tool-calls" });
+  const entries = [first, answer, second, nextAnswer, third, work];
+  const view = await openThread({ entries, answers: [{ post: "/session/*/revert", reply: {} }] });
+  await expect.poll(() => view.transcript.querySelectorAll(".turn-change-summary")).toHaveLength(2);
+  await userEvent.click(page.getByTestId("turn-change-summary-undo"));
+  const sent = () => view.engine.requests.find(({ path }) => path.includes("/revert"))?.body;
+  await expect.poll(sent).toEqual({ messageID: third.info.id });
 });
 
 test("large records are loaded first where the reader is", async () => {

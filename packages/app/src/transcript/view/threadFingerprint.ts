@@ -1,18 +1,13 @@
 import type { FileStatusEntry, TurnFileDiff } from "@ostrel/protocol/engine";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { compareIds } from "../../runtime/store/sortedArray";
+import { fileStatusFingerprint } from "../../runtime/store/gitStatus";
 import { findSession } from "../../session/lists/metadataIndex";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { fnv1a32 } from "../../util/hash";
 import { perOwner } from "../../util/store";
 
-const NO_FILES: readonly FileStatusEntry[] = [];
-
 /** The store replaces the list as a whole. Without this each streamed word would sort all changed files. */
-const hashOfFiles = perOwner((files: readonly FileStatusEntry[]) => {
-  const entries = files.map(({ path, status, added, removed }) => [path, status, added, removed] as const);
-  return fnv1a32(JSON.stringify(entries.sort((a, b) => compareIds(a[0], b[0]))));
-});
+const hashOfFiles = perOwner((files: readonly FileStatusEntry[]) => fnv1a32(fileStatusFingerprint(files)));
 
 /**
  * Changes with all that a conversation shows besides its messages' content: with `useThreadContentRevision` it tells
@@ -41,7 +36,7 @@ export function threadStateFingerprint({
     [error?.message ?? "", error?.time ?? "", error?.publicError ?? null],
     [loadError?.message ?? "", loadError?.time ?? ""],
     instance.vcs?.branch ?? "",
-    hashOfFiles(instance.fileStatus ?? NO_FILES),
+    instance.fileStatus && hashOfFiles(instance.fileStatus),
     session?.title ?? "",
     getRevertMessageID(session) ?? "",
     [messages.length, messages[0]?.id ?? "", messages.at(-1)?.id ?? ""],

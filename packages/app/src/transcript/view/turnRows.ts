@@ -67,7 +67,7 @@ export interface TurnRows {
   readonly lastChangedID: string | undefined;
 }
 
-/** Changes that stand under a turn's work, with the first user message that led to them. */
+/** Changes that stand under a turn's work, with the user message to go back to when they are undone. */
 interface TurnChanges {
   readonly userID: string;
   readonly diffs: readonly TurnFileDiff[];
@@ -159,12 +159,15 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
     for (const { id, role, parentID = id } of messages) {
       const own = diffs.get(id);
       if (role !== "assistant" || !own) continue;
-      lastChangedID = parentID;
-      if (shown.has(id)) continue;
+      if (shown.has(id)) {
+        lastChangedID = parentID;
+        continue;
+      }
       const turnID = ownership.turnIDByUserID.get(parentID) ?? parentID;
       const earlier = turnDiffsByTurn.get(turnID);
+      // Going back to earlier changes would also undo those of an answer between them, which has a card of its own.
+      if (!earlier || earlier.userID !== lastChangedID) lastChangedID = parentID;
       const merged = new Map([...(earlier?.diffs ?? []), ...own].map((diff) => [diff.file, diff]));
-      lastChangedID = earlier?.userID ?? parentID;
       turnDiffsByTurn.set(turnID, { userID: lastChangedID, diffs: [...merged.values()] });
     }
   }
