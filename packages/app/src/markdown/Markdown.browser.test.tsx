@@ -578,16 +578,19 @@ test("a verifier that fails is asked three more times, ever more slowly", async 
   expect(askedAt).toEqual([0, 250, 1250, 4250]);
 });
 
-test("a document has one card in all sections; a phrase around its name belongs to it, a line in it has a link", async () => {
+test("a document has one card in all sections; a phrase around its name belongs to it, a place in it has a link", async () => {
   const filler = "Some words that fill a paragraph and a section of the text.\n\n".repeat(80);
+  const opened: string[] = [];
   show({
-    text: `下载：《report.xlsx》 is ready.\n\n${filler}See report.xlsx again, not \`other.xlsx\`, and \`notes.md:12\`.`,
+    text: `下载：《report.xlsx》 is ready.\n\n${filler}See report.xlsx again, not \`other.xlsx\`, \`notes.md:12\` and [Uses](notes.md#uses).`,
     workspaceDirectory: "/work",
     workspaceArtifacts: ["out/report.xlsx", "notes.md"],
-    onWorkspacePreview: () => {},
+    onWorkspacePreview: (target) => opened.push(target),
   });
   const links = () => [...host.querySelectorAll(".workspace-path-link")].map(({ textContent }) => textContent);
-  await expect.poll(links).toEqual(["report.xlsx", "notes.md:12"]);
+  await expect.poll(links).toEqual(["report.xlsx", "notes.md:12", "Uses"]);
+  for (const link of host.querySelectorAll<HTMLElement>(".workspace-path-link")) link.click();
+  expect(opened).toEqual(["out/report.xlsx", "notes.md:12", "notes.md#uses"]);
   expect(host.querySelectorAll(".workspace-artifact-card").length).toBe(1);
   expect(find("p").textContent).toBe("report.xlsx is ready.");
 });

@@ -137,7 +137,8 @@ const kindByExtension = new Map(
 );
 const kindByMime = new Map(rows.flatMap(([kind, row]) => (row.mimes ?? []).map((mime) => [mime, kind] as const)));
 
-const OTHER_EXTENSIONS = "avif tsv tex toml xml dart log ipynb zip tar tgz gz 7z rar";
+const OTHER_EXTENSIONS =
+  "avif tsv tex toml xml log ipynb zip tar tgz gz 7z rar dart lua scala gradle proto graphql po arb xliff xlf strings";
 
 /** What makes a word in a text the name of a file, if there is one. */
 export const FILE_EXTENSIONS: ReadonlySet<string> = new Set(

@@ -165,13 +165,14 @@ export async function existingWorkspaceFilePaths(request: {
   readonly requestedPaths: readonly string[];
   readonly workspaceDirectory: string;
 }): Promise<string[]> {
-  const workspace = await realPathOf(request.workspaceDirectory);
+  const { requestedPaths, workspaceDirectory } = request;
+  const workspace = await inTurnOf(workspaceDirectory, () => realPathOf(workspaceDirectory));
   if (!workspace.ok) return [];
   const exists = async (requested: string): Promise<boolean> => {
     if (!isPathText(requested)) return false;
-    const named = path.resolve(request.workspaceDirectory, requested);
+    const named = path.resolve(workspaceDirectory, requested);
     // These names come from the agent's text, without a click, and Windows signs in to any share that is looked at.
-    if (!isPathInside(request.workspaceDirectory, named) && !isPathInside(workspace.path, named)) return false;
+    if (!isPathInside(workspaceDirectory, named) && !isPathInside(workspace.path, named)) return false;
     const real = await realPathOf(named);
     if (!real.ok || !isPathInside(workspace.path, real.path)) return false;
     return stat(real.path).then(
@@ -179,10 +180,10 @@ export async function existingWorkspaceFilePaths(request: {
       () => false,
     );
   };
-  const [first = "", ...others] = request.requestedPaths;
-  // The first one alone: if the drive has gone, the others don't hold a thread each.
-  const found = [await exists(first), ...(await Promise.all(others.map(exists)))];
-  return request.requestedPaths.filter((_path, index) => found[index]);
+  const existing: string[] = [];
+  // Each has a turn of its own: a prompt doesn't wait for all of them.
+  for (const file of requestedPaths) if (await inTurnOf(workspaceDirectory, () => exists(file))) existing.push(file);
+  return existing;
 }
 
 /** The page tells refusals apart by these words. */

@@ -7,7 +7,7 @@ import type { Shell } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
 import type { WindowBindings } from "../ipc/window-binding";
 import { type EngineAddress, engineFetch } from "../util/http";
-import { errorCode, inTurnOf, isPathInside, parseDirectory, realPathOf } from "../util/paths";
+import { errorCode, isPathInside, parseDirectory, realPathOf } from "../util/paths";
 import type { AttachmentChecks, AttachmentVerificationOwner } from "./attachment-inspection";
 import {
   existingWorkspaceFilePaths,
@@ -233,9 +233,7 @@ export function createFileReading(parts: FileReadingParts) {
     existingWorkspaceFiles(request: PageRequest, value: unknown): Promise<readonly string[]> {
       const { paths } = workspaceFilePaths(value, "invalid workspace file paths");
       const workspaceDirectory = bindings.dirForEvent(request.sender);
-      return inTurnOf(workspaceDirectory, () =>
-        existingWorkspaceFilePaths({ requestedPaths: paths, workspaceDirectory }),
-      );
+      return existingWorkspaceFilePaths({ requestedPaths: paths, workspaceDirectory });
     },
 
     async workspaceHtmlPreviewURL(request: PageRequest, value: unknown): Promise<{ url: string }> {

@@ -52,7 +52,7 @@ const SOURCE_TEXT_MIMES = table({
     "c h cc cpp cxx hpp m mm cs java kt kts scala groovy go rs swift dart py pyi rb php pl lua r jl ex exs erl hs ml " +
     "clj cljs elm zig nim sol vue svelte astro js jsx mjs cjs ts tsx mts cts sh bash zsh fish ps1 bat cmd sql graphql " +
     "gql proto tf hcl cmake gradle properties conf cfg env lock diff patch rst adoc tex bib srt vtt jsonl ndjson json5 jsonc " +
-    "po pot arb ftl",
+    "po pot arb ftl strings",
   "text/css": "css scss sass less",
   "application/xml": "xsd xsl xslt plist svg xliff xlf tmx resx",
 });

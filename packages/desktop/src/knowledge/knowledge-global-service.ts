@@ -1,4 +1,3 @@
-import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { singleFlight } from "@ostrel/protocol/async";
 import type {
@@ -9,7 +8,7 @@ import type {
   KnowledgeProjectList,
 } from "@ostrel/protocol/knowledge";
 import { asPlainRecord, isPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
-import { errorCode } from "../util/paths";
+import { errorCode, inTurnOf } from "../util/paths";
 import type { KnowledgeCall, KnowledgeCliView } from "./knowledge-cli";
 import { buildKnowledgeContext } from "./knowledge-context";
 import { type KnowledgeDefaults, type KnowledgeState, parseProfile } from "./knowledge-defaults";
@@ -100,12 +99,9 @@ function isProject(value: unknown): value is KnowledgeProject {
   return typeof id === "string" && PROJECT_ID.test(id) && typeof name === "string" && typeof role === "string";
 }
 
-/** All who ask meanwhile share one look: on a network drive that has gone, each holds a thread for minutes. */
-const folderLooks = singleFlight<string, Stats>();
-
 /** The folder that a prompt will work in must be there, or the user would only learn it from the agent. */
 async function checkWorkspace(directory: string): Promise<void> {
-  const facts = await folderLooks(directory, () => stat(directory)).catch((error: unknown) => {
+  const facts = await inTurnOf(directory, () => stat(directory)).catch((error: unknown) => {
     const code = errorCode(error);
     if (code === "ENOENT") throw refusal("workspace_missing");
     if (code === "EACCES" || code === "EPERM") throw refusal("workspace_denied");

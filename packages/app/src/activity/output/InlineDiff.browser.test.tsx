@@ -48,7 +48,7 @@ test("a paragraph in one long line can be read without scrolling sideways, code 
   const { place, root } = mount();
   place.style.width = "400px";
   const files = ["a.md", "a.ts", "a.ipynb"].map((file) => ({ file, hunks: [hunkAt(1, [`+${"word ".repeat(100)}`])] }));
-  root.render(files.map((file) => <InlineDiff key={file.file} files={[file]} directory="" />));
+  root.render(<InlineDiff files={files} directory="" />);
   await expect.poll(() => place.querySelectorAll(".diff-row").length).toBe(3);
   const isNarrow = [...place.querySelectorAll(".diff-row")].map(({ clientWidth }) => clientWidth <= 400);
   expect(isNarrow).toEqual([true, false, false]);

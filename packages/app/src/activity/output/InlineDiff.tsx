@@ -55,12 +55,14 @@ export function InlineDiff(props: InlineDiffProps) {
   const isColoured = props.syntaxHighlight === true && files.some(({ hunks }) => hunks.length > 0);
   const languages = [...new Set(files.map(({ file }) => diffFileLanguage(file)))];
   const syntax = useCodeHighlighter(isColoured, { languages, reviewThemes: true });
-  const isProse = files.every(({ file }) => PROSE_FILE.test(file));
   return (
-    <div className={isProse ? "inline-diff is-prose" : "inline-diff"}>
+    <div className="inline-diff">
       {files.map((file, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: one call may change a file twice
-        <div className="diff-file-block" key={`${index}:${file.file}`}>
+        <div
+          className={PROSE_FILE.test(file.file) ? "diff-file-block is-prose" : "diff-file-block"}
+          // biome-ignore lint/suspicious/noArrayIndexKey: one call may change a file twice
+          key={`${index}:${file.file}`}
+        >
           {showFileHeader && (
             <DiffFileHeader {...props} file={file} path={stripDirectoryPrefix(directory, file.file)} />
           )}

@@ -17,7 +17,7 @@ export function findAnchor(link: Element, href: string): Element | undefined {
 }
 
 /** Pictures, the addresses of links, and tags that begin a line, which the drawn text doesn't show. */
-const NOT_SHOWN = /!\[[^\]\n]*\]\([^)\n]*\)|(?<=\])\([^)\n]*\)|^ {0,3}(?:<[\w!-]+ [^>\n]*>)+/gm;
+const NOT_SHOWN = /!\[[^\]\n]*\]|(?<=\])(?:\([^)\n]*\)|\[[^\]\n]*\])|^ {0,3}(?:<[\w!-]+ [^>\n]*>)+/gm;
 const PLAIN_WORDS = /[\p{L}\p{N}]+(?: [\p{L}\p{N}]+)*/gu;
 
 /** Where a line of the source stands in the drawn text: its longest piece without marks is found there, too. */

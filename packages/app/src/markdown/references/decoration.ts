@@ -176,7 +176,9 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
     if (relativePath !== undefined) pass.addKnown(relativePath);
   }
   const path = pass.pathOf(href);
-  const artifact = pass.artifactOf(href);
+  // As with a line, a card would lead to the top.
+  const hasSection = written.startsWith(`${href}#`);
+  const artifact = hasSection ? null : pass.artifactOf(href);
   if (path !== undefined && isWorkspaceDownloadLabel(text)) {
     if (artifact) {
       link.replaceWith(pass.documentElement(artifact, undefined, href));
@@ -200,7 +202,7 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
     return;
   }
   const label = text || href;
-  link.setAttribute("href", href);
+  if (!hasSection) link.setAttribute("href", href);
   link.classList.add("workspace-path-link");
   link.dataset["testid"] = "workspace-path-link";
   markInteractive(link, path, label);

@@ -46,6 +46,8 @@ export interface ResolvedFile {
   readonly relativePath: string;
   readonly line?: number;
   readonly column?: number;
+  /** Of a Markdown file, as in "a.md#usage". */
+  readonly section?: string | undefined;
 }
 
 interface ResolvedDirectory {
@@ -87,12 +89,13 @@ interface Lookup {
 }
 
 export async function resolveWorkspaceReference(request: ReferenceResolutionRequest): Promise<ReferenceResolution> {
-  const { directory, rawTarget } = request;
   const resolution = await resolveName(request);
-  const mayHavePlace = isFailure(resolution, "missing") && parseFileReference(rawTarget, directory)?.path.includes("#");
-  const place = mayHavePlace ? rawTarget.lastIndexOf("#") : -1;
+  const [, file, section] = /^(.+)#(?!L\d)(.+)$/is.exec(request.rawTarget) ?? [];
+  const isNoFile = isFailure(resolution, "missing") || isFailure(resolution, "invalid-target");
+  if (!file || !isNoFile) return resolution;
   // There is no file "a.md#b.json", but "a.md" may have such a section.
-  return place > 0 ? resolveName({ ...request, rawTarget: rawTarget.slice(0, place) }) : resolution;
+  const whole = await resolveName({ ...request, rawTarget: file });
+  return whole.ok && whole.request ? { ok: true, request: { ...whole.request, section } } : whole;
 }
 
 async function resolveName(request: ReferenceResolutionRequest): Promise<ReferenceResolution> {

@@ -141,9 +141,13 @@ test.each<[World, string, string]>([
   expect(await resolveIn(world, target)).toBe(outcome);
 });
 
-test("a resolved file keeps the line that was asked for", async () => {
+test("a resolved file keeps the line or section that was asked for", async () => {
   const request = requestIn({ directory: "C:\\Work", files: ["Docs/a.PDF"] }, "c:/work/Docs/a.PDF:3");
   expect(await resolveWorkspaceReference(request)).toMatchObject({ request: { relativePath: "Docs/a.PDF", line: 3 } });
+  const section = requestIn(ODD, "C#.md#usage");
+  expect(await resolveWorkspaceReference(section)).toMatchObject({
+    request: { relativePath: "C#.md", section: "usage" },
+  });
 });
 
 test("links to dot files are drawn only where the turn has touched one", async () => {
