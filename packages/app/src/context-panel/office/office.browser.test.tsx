@@ -160,6 +160,7 @@ test("Chinese paragraphs are indented by as many letters as in Word", async () =
     ['w:firstLineChars="200"', 2, 0],
     ['w:firstLineChars="0" w:firstLine="320"', 1, 0],
     ['w:hangingChars="200"', 0, 2],
+    ['w:hangingChars="200" w:hanging="640"', -2, 0],
     ['w:left="31680" w:hangingChars="400" w:firstLine="31680"', 0, 4],
     ['w:leftChars="100" w:left="31680" w:hangingChars="300" w:hanging="960"', 1, 4],
   ];
@@ -257,12 +258,23 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
   expect(place.innerHTML).not.toContain(foreign);
 });
 
-test("a text on a slide that needs more room than its frame has stays large enough to read", async () => {
-  const frame = '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="1800000" cy="900000"/></a:xfrm></p:spPr>';
-  const text = `<a:p><a:r><a:rPr sz="2000"/><a:t>${"shrink on overflow ".repeat(4)}</a:t></a:r></a:p>`;
-  const body = `<p:txBody><a:bodyPr><a:normAutofit fontScale="90000"/></a:bodyPr>${text}</p:txBody>`;
-  show("a.pptx", deck(`<p:sp><p:nvSpPr><p:cNvPr id="1" name=""/></p:nvSpPr>${frame}${body}</p:sp>`, {}));
-  await expect.poll(() => find(".pptx-stage span")?.getClientRects().length).toBeGreaterThan(2);
+test("texts on a slide that shrink to fit their frames stay large enough to read, and lose no line", async () => {
+  const text = (content: string, top: number, width: number, height: number) => {
+    const frame = `<p:spPr><a:xfrm><a:off x="0" y="${top}"/><a:ext cx="${width}" cy="${height}"/></a:xfrm></p:spPr>`;
+    const run = `<a:p><a:r><a:rPr sz="2000"/><a:t>${content}</a:t></a:r></a:p>`;
+    const body = `<p:txBody><a:bodyPr anchor="b"><a:normAutofit/></a:bodyPr>${run}</p:txBody>`;
+    return `<p:sp><p:nvSpPr><p:cNvPr id="1" name=""/></p:nvSpPr>${frame}${body}</p:sp>`;
+  };
+  // Whatever the fonts: some of these titles need slightly more than their frame.
+  const titles = Array.from({ length: 20 }, (_, step) =>
+    text("In one line", step * 330_000, 1_000_000 + step * 40_000, 320_000),
+  );
+  show("a.pptx", deck(text("shrink on overflow ".repeat(4), 0, 1_800_000, 900_000) + titles.join(""), {}));
+  const list = () => [...place.querySelectorAll<HTMLElement>(".pptx-stage span")];
+  await expect.poll(() => list()[0]?.getClientRects().length).toBeGreaterThan(2);
+  // Also a title that goes on in a second line is too high.
+  const heights = () => list().map((title) => title.getBoundingClientRect().height);
+  await expect.poll(() => Math.min(...heights().slice(1)) / Math.max(...heights().slice(1))).toBeGreaterThan(0.6);
 });
 
 test("charts in a deck have their names, values and legend, and names run nothing", async () => {
@@ -386,14 +398,18 @@ test("a workbook is read cell by cell", async () => {
 });
 
 test("white letters can be read, though colours of a theme are unknown", async () => {
-  const styles = `<fonts><font><color theme="0"/></font><font><color rgb="FFFFFFFF"/></font></fonts>
+  const styles = `<fonts><font><color theme="0"/></font><font><color rgb="FFFFFFFF"/></font>
+    <font><color theme="0" tint="-0.5"/></font></fonts>
     <fills><fill/><fill><patternFill patternType="solid"><fgColor theme="4"/></patternFill></fill>
     <fill><patternFill patternType="solid"><fgColor rgb="FF002060"/></patternFill></fill></fills>
-    <cellXfs>${[0, 1, 2].map((fill) => `<xf fontId="0" fillId="${fill}"/><xf fontId="1" fillId="${fill}"/>`).join("")}</cellXfs>`;
-  const cells = [0, 1, 2, 3, 4, 5].map((style) => `<c s="${style}" t="str"><v>Head</v></c>`).join("");
+    <cellXfs>${[0, 1, 2].map((fill) => [0, 1, 2].map((font) => `<xf fontId="${font}" fillId="${fill}"/>`).join("")).join("")}</cellXfs>`;
+  const cells = Array.from({ length: 9 }, (_, style) => `<c s="${style}" t="str"><v>Head</v></c>`).join("");
   const { rows } = await readGrid(workbook(`<sheetData><row r="1">${cells}</row></sheetData>`, styles));
   const white = "#FFFFFF";
-  expect(rows[0]?.map(({ style }) => style?.color)).toEqual([undefined, white, undefined, undefined, white, white]);
+  const colours = rows[0]?.map(({ style }) => style?.color);
+  expect(colours?.slice(0, 3)).toEqual([undefined, white, undefined]);
+  expect(colours?.slice(3, 6)).toEqual([undefined, undefined, undefined]);
+  expect(colours?.slice(6)).toEqual([white, white, undefined]);
 });
 
 test("numbers and dates read as in the spreadsheet program", async () => {

@@ -197,12 +197,15 @@ function complete(element: Element): void {
 function measureIndent(indent: Element): void {
   const [size] = all(indent.closest("p, style") ?? undefined, "sz");
   const halfPoints = Number(prefixedAttribute(size, "val")?.value ?? 21);
-  const measure = (side: string) => (Number(prefixedAttribute(indent, `${side}Chars`)?.value ?? 0) * halfPoints) / 10;
-  for (const side of ["firstLine", "hanging", "left", "right"]) {
-    const length = measure(side) + (side === "left" ? measure("hanging") : 0);
-    const given = prefixedAttribute(indent, side)?.value;
-    if (given === "31680" || (given === undefined && length !== 0))
-      indent.setAttributeNS(indent.namespaceURI, side, String(length));
+  const given = (side: string) => prefixedAttribute(indent, side)?.value;
+  const measure = (side: string) => (Number(given(`${side}Chars`) ?? 0) * halfPoints) / 10;
+  for (const side of ["left", "right", "firstLine", "hanging"]) {
+    const length = given(side);
+    // A hanging first line moves the others in, unless only its length is given: then theirs comes from the style.
+    const isHung = side === "left" && (length !== undefined || given("hanging") === undefined);
+    const letters = measure(side) + (isHung ? measure("hanging") : 0);
+    if (length === "31680" || (length === undefined && letters !== 0))
+      indent.setAttributeNS(indent.namespaceURI, side, String(letters));
   }
 }
 

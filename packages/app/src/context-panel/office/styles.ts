@@ -96,8 +96,8 @@ function readFont(font: Element | undefined): CellFormat["font"] {
   if (!font) return undefined;
   const colour = child(font, "color");
   return {
-    // The first colour of a theme is white.
-    color: attribute(colour, "rgb") ?? (attribute(colour, "theme") === "0" ? "white" : undefined),
+    // The first colour of a theme is white, unless it is tinted.
+    color: attribute(colour, "rgb") ?? (colour?.matches('[theme="0"]:not([tint])') ? "white" : undefined),
     bold: hasMark(font, "b"),
     italic: hasMark(font, "i"),
     underline: hasMark(font, "u"),
@@ -116,9 +116,10 @@ function readFill(fill: Element | undefined): string | undefined {
 }
 
 /** White letters stand on dark grounds: without the colour of one, the other couldn't be read. */
-function fontOn(fill: string | undefined, font: CellFormat["font"]): CellFormat["font"] {
-  if (!/^(?:white|(?:..)?ffffff)$/i.test(font?.color ?? "")) return font;
-  return { ...font, color: fill === undefined ? font?.color : fill && "FFFFFFFF" };
+function withReadableFont(format: CellFormat): CellFormat {
+  const { fill, font } = format;
+  if (fill === undefined || !/^(?:white|(?:..)?ffffff)$/i.test(font?.color ?? "")) return format;
+  return { ...format, font: { ...font, color: fill && "FFFFFFFF" } };
 }
 
 function readBorder(border: Element | undefined): CellFormat["border"] {
@@ -160,22 +161,23 @@ export function readStyles(styles: Element | undefined): WorkbookStyles {
   return {
     cells: all(child(styles, "cellXfs"), "xf").map((xf) => {
       const id = numberOf(xf, "numFmtId") ?? 0;
-      const fill = fills[numberOf(xf, "fillId") ?? 0];
       return {
         numberFormat: custom.get(id) ?? BUILT_IN_FORMATS[id],
-        format: {
-          font: fontOn(fill, fonts[numberOf(xf, "fontId") ?? 0]),
-          fill,
+        format: withReadableFont({
+          font: fonts[numberOf(xf, "fontId") ?? 0],
+          fill: fills[numberOf(xf, "fillId") ?? 0],
           border: borders[numberOf(xf, "borderId") ?? 0],
           alignment: readAlignment(child(xf, "alignment")),
-        },
+        }),
       };
     }),
-    differential: all(child(styles, "dxfs"), "dxf").map((dxf) => ({
-      font: readFont(child(dxf, "font")),
-      fill: readFill(child(dxf, "fill")),
-      border: readBorder(child(dxf, "border")),
-      alignment: readAlignment(child(dxf, "alignment")),
-    })),
+    differential: all(child(styles, "dxfs"), "dxf").map((dxf) =>
+      withReadableFont({
+        font: readFont(child(dxf, "font")),
+        fill: readFill(child(dxf, "fill")),
+        border: readBorder(child(dxf, "border")),
+        alignment: readAlignment(child(dxf, "alignment")),
+      }),
+    ),
   };
 }

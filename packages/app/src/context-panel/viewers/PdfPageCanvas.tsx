@@ -1,8 +1,10 @@
+import { serialChain } from "@ostrel/protocol/async";
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { translate } from "../../i18n/translate";
 import { watchDisplay } from "../../util/display";
+import { perOwner } from "../../util/store";
 
 export interface LoadedPdf {
   readonly document: PDFDocumentProxy;
@@ -25,6 +27,9 @@ const MAX_PIXELS = 2 ** 25;
 
 /** The renderer keeps what it drew a page from until it is told: all the pictures of a scanned book. */
 const DRAWN_PAGES = createLruCache<PDFPageProxy, PDFPageProxy>({ entries: 10, onEvict: (page) => page.cleanup() });
+
+/** Pages are drawn one after another: those begun together would keep the renderer busy when they have gone by. */
+const turnsOf = perOwner((_: LoadedPdf) => serialChain());
 
 type PaintState = "waiting" | "painted" | "failed";
 
@@ -58,6 +63,7 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
     const paintAgain = () => setLosses(losses + 1);
     target.addEventListener("contextrestored", paintAgain);
     const paint = async () => {
+      if (!isWanted) return;
       const page = await loaded.document.getPage(pageNumber);
       // An answer means that the renderer has time. Until then the page may have gone by, like those that keep it busy.
       await loaded.document.getPermissions();
@@ -78,7 +84,7 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
       cancel = () => task.cancel();
       await task.promise;
     };
-    paint().then(
+    turnsOf(loaded)(paint).then(
       () => isWanted && setState("painted"),
       // A cancelled page isn't wanted any more.
       () => isWanted && setState("failed"),

@@ -151,8 +151,9 @@ test("scrolled back to the beginning, a PDF shows the room above its first page"
   expect([placeAt(40), placeAt(0)]).toEqual([52, 0]);
 });
 
-test("the tallest page of a PDF fits a canvas, and only the latest pages keep what they were drawn from", async () => {
+test("pages of a PDF are drawn one by one, the tallest too, and only the latest keep what they were drawn from", async () => {
   const kept = new Set<number>();
+  const drawn: string[] = [];
   const getPage = async (number: number) => ({
     getViewport: ({ scale }: { scale: number }) => ({
       width: 390 * scale,
@@ -160,7 +161,9 @@ test("the tallest page of a PDF fits a canvas, and only the latest pages keep wh
     }),
     render() {
       kept.add(number);
-      return { promise: Promise.resolve(), cancel() {} };
+      drawn.push(`begin ${number}`);
+      const promise = new Promise((resolve) => setTimeout(resolve)).then(() => drawn.push(`end ${number}`));
+      return { promise, cancel() {} };
     },
     cleanup: () => kept.delete(number),
   });
@@ -175,4 +178,5 @@ test("the tallest page of a PDF fits a canvas, and only the latest pages keep wh
   await expect.poll(() => place.querySelectorAll("[data-painted=true]")).toHaveLength(12);
   expect(find<HTMLCanvasElement>("canvas")?.height).toBeLessThan(65_536);
   expect(kept.size).toBe(10);
+  expect(drawn).toEqual(loaded.ratios.flatMap((_, index) => [`begin ${index + 1}`, `end ${index + 1}`]));
 });
