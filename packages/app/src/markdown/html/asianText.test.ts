@@ -36,8 +36,13 @@ it.each([
   ["详见https://a.example/b。后面继续", ["https://a.example/b"]],
   ["（https://a.example/x）和 http://localhost:3000查看效果", ["https://a.example/x", "http://localhost:3000"]],
   [
-    "http://localhost:3000/即可，见http://a.example:80/api/ui.html查看 https://a.example/C语言",
-    ["http://localhost:3000/", "http://a.example:80/api/ui.html", "https://a.example/C语言"],
+    "http://localhost:3000/即可，见http://a.example:80/api/ui.html查看 https://a.example/C语言 http://a.example:80/报告1.html",
+    [
+      "http://localhost:3000/",
+      "http://a.example:80/api/ui.html",
+      "https://a.example/C语言",
+      "http://a.example:80/报告1.html",
+    ],
   ],
   [
     "https://a.example/wiki/中文_(语言)， www.b.example“引”",

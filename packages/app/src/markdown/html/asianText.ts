@@ -12,9 +12,16 @@ import { KnownTagsTokenizer } from "./knownTags";
 
 const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 
-/** Punctuation that no address holds, or words right behind the host's name or, where it has a port, the page's. */
+/**
+ * Punctuation that no address holds, or words right behind the host's name. Where it has a port, also those behind the
+ * page: localhost:3000/login页面, but not localhost:8000/报告.html.
+ */
 const ADDRESS_END = new RegExp(
-  String.raw`[—‘-”…、-〿！-／：-＠［-｀｛-･]|(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+(?::\d+(?:/|[!-~]*\w)?)?)`,
+  [
+    "[—‘-”…、-〿！-／：-＠［-｀｛-･]",
+    String.raw`(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.:-]+)`,
+    String.raw`(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?)(?![${ASIAN}\w-]*(?:/|\.\w))`,
+  ].join("|"),
   "u",
 );
 

@@ -36,7 +36,7 @@ test.each([
   ["$a\nb$", undefined],
   ["$$ and \\(\\)", undefined],
   ["\\(a \\(b\\)", "b"],
-  ["\\[Bug\\] and \\[1, 2\\]", undefined],
+  ["\\[Bug\\], \\[1, 2\\] and \\[[#1](https://a.example/1)\\]", undefined],
 ])("%j holds the formula %j", (text, formula) => {
   expect(findInlineMath(text)?.text).toBe(formula);
 });
@@ -61,10 +61,13 @@ test("a display formula between brackets ends a paragraph, and the text around i
   expect(segments.map(({ links }) => links?.["a"]?.href)).toEqual(["x", undefined, "x"]);
 });
 
-test("a display formula in a list stays in it", () => {
-  const [segment, ...others] = splitBareDisplayMathBlocks("1. a\n\n   [\n   \\frac{1}{2}\n   ]\n2. b");
+test.each([
+  ["", "1. a\n\n   [\n   \\frac{1}{2}\n   ]\n2. b"],
+  [" in a quote", "> 1. a\n>\n>    [\n>    \\frac{1}{2}\n>    ]\n> 2. b"],
+])("a display formula in a list%s stays in it", (_, text) => {
+  const [segment, ...others] = splitBareDisplayMathBlocks(normalizeBlockquoteDisplayMath(text));
   expect(others).toEqual([]);
-  expect(math.renderMarkdown(segment?.text ?? "")).toMatch(/^<ol>.*<m d>.*<\/li>\n<li>.*<\/ol>\n$/s);
+  expect(math.renderMarkdown(segment?.text ?? "")).toMatch(/<ol>.*<m d>.*<\/li>\n<li>.*<\/ol>\n/s);
 });
 
 test("a display formula in a quote stays in it", () => {

@@ -99,7 +99,8 @@ interface QuoteLine {
 }
 
 const QUOTE = /^([ \t]{0,3}(?:>[ \t]?)+)(.*)$/s;
-const OPENING_CONTENT = /^ {0,3}(\\{0,2})\[[ \t]*$/;
+/** An indented one may belong to a list, where the lexer finds it. */
+const OPENING_CONTENT = /^(\\{0,2})\[[ \t]*$/;
 const CLOSING_CONTENT = /^ {0,3}(\\{0,2})\][ \t]*$/;
 
 function readQuoteLine(line: string): QuoteLine | undefined {

@@ -64,8 +64,8 @@ function makeSpan(text: string, start: number, end: number, delimiter: number, d
   return { start, end, raw, text: raw.slice(delimiter, -delimiter).trim(), displayMode };
 }
 
-/** "\[Bug\]" and "\[1, 2\]" are brackets that a converter has escaped. "\[ x \]" is a formula. */
-const BRACKETED_WORDS = /^[\p{L}\d][\p{L}\d ,]*$/u;
+/** "\[Bug\]", "\[1.2.0\]" and "\[[#12](https://…)\]" are brackets that a converter has escaped. "\[ x \]" is a formula. */
+const BRACKETED_WORDS = /^(?:[\p{L}\d'"][\p{L}\d '",.]*|\[.*\]\(http.*)$/u;
 
 const BACKSLASH_PAIRS = [
   { open: "\\\\[", close: "\\\\]", displayMode: true },

@@ -40,6 +40,7 @@ function copyOnWhite(event: ClipboardEvent): void {
   requestAnimationFrame(() => {
     delete paper.dataset["theme"];
     for (const [each, style] of styles) each.setAttribute("style", style);
+    if (!paper.getAttribute("style")) paper.removeAttribute("style");
   });
 }
 

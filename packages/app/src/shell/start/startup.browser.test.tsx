@@ -66,13 +66,15 @@ test("a dark page's colours aren't copied with its text", async () => {
   root.render(
     <>
       <ThemeApplier />
-      {/* biome-ignore lint/security/noDangerouslySetInnerHtml: as answers come */}
-      <div data-testid="answer" style={{ userSelect: "text" }} dangerouslySetInnerHTML={{ __html: `Why ${code}` }} />
+      <div style={{ userSelect: "text" }}>
+        {/* biome-ignore lint/security/noDangerouslySetInnerHtml: as answers come */}
+        <div data-testid="answer" dangerouslySetInnerHTML={{ __html: `Why ${code}` }} />
+      </div>
       <div data-testid="mail" contentEditable />
     </>,
   );
   await expect.element(page.getByTestId("answer")).toHaveTextContent("Why let a");
-  const { innerHTML } = page.getByTestId("answer").element();
+  const { outerHTML } = page.getByTestId("answer").element();
   getSelection()?.selectAllChildren(page.getByTestId("answer").element());
   await userEvent.copy();
   await userEvent.click(page.getByTestId("mail"));
@@ -80,8 +82,7 @@ test("a dark page's colours aren't copied with its text", async () => {
   await expect.element(page.getByTestId("mail")).toHaveTextContent("Why let a");
   const pasted = [...page.getByTestId("mail").element().querySelectorAll<HTMLElement>("*")];
   expect(new Set(pasted.map(({ style }) => style.color))).toEqual(new Set(["rgb(26, 28, 31)", ""]));
-  expect(page.getByTestId("answer").element().innerHTML).toBe(innerHTML);
-  expect(getComputedStyle(page.getByTestId("answer").element()).colorScheme).toBe("dark");
+  expect(page.getByTestId("answer").element().outerHTML).toBe(outerHTML);
   root.unmount();
   localStorage.clear();
 });

@@ -59,7 +59,8 @@ test.each([
   ["单价*数量=金额；(售价-成本)*数量*(1-税率)", undefined],
   ["**收款人李*明、王*芳**把*金额*填好，把*税率*算好", "<strong>收款人李*明、王*芳</strong>把*金额*填好，把*税率*算好"],
   ["据此[^1]\n[^1]: 张三，《方法论》。", undefined],
-  ["[原因]: 端口占用", undefined],
+  ["[原因]: 3000端口占用", undefined],
+  ["[原因]: 端口/地址有误，请重试", undefined],
 ])("signs that mean themselves are kept: %s", (text, html = text) => {
   expect(markdown.parse(text)).toBe(`<p>${html}</p>\n`);
 });

@@ -36,8 +36,8 @@ const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 const FILE_LINK =
   /^(?!\[\w\]\([^()\n]*,)(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
 
-/** Chinese words. The definition of a link takes them for its address, since they have no blanks between them. */
-const WORDS = /^[^!-~][^/.#]*$/;
+/** Chinese words, with punctuation or not. The definition of a link takes them for its address: they have no blanks. */
+const WORDS = /^(?:(?!.*[/.#]).*[^ -~]|[^!-~].*[，。；：！？])/;
 
 /** What may stand between two backslashes of a path. */
 const NAME = String.raw`[^\s\\/:*?"'\x60|，。、；：（）“”]+`;
