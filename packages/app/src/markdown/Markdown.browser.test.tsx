@@ -607,7 +607,7 @@ test("links of a document lead to what lies beside it, never out of the workspac
     "[a](table.csv)",
     "[b](../README.md)",
     "[c](more.md#install)",
-    "[line](../src/a.ts#L12)",
+    "[line](../src/a.ts#L12-L14)",
     "[d](LICENSE)",
     "[e](C%23.md)",
     "[f](../../out.md)",

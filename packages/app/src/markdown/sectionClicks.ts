@@ -70,9 +70,9 @@ function encodeName(path: string): string {
   return path.replace(/[%?#]/g, encodeURIComponent);
 }
 
-/** The line that a link names, as the end of a reference. */
+/** The line that a link names, as the end of a reference; of several ("a.ts#L3-L7") the first one. */
 function lineOf(link: string | null | undefined): string {
-  const line = link ? parseFileReference(link)?.line : undefined;
+  const line = link ? parseFileReference(link.replace(/(#L\d+)-L?\d+$/i, "$1"))?.line : undefined;
   return line ? `:${line}` : "";
 }
 
