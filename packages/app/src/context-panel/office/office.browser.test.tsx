@@ -97,6 +97,9 @@ test("a hostile Word file reaches neither the application nor the network", asyn
     expect(each.dispatchEvent(middle())).toBe(false);
   }
   await expect.poll(() => paper()?.getElementById("_Toc1")?.getBoundingClientRect().top).toBeLessThan(400);
+  // Else the link would have moved the panel, too.
+  const area = find(".docx-area");
+  expect(area?.scrollHeight).toBe(area?.clientHeight);
   expect([...(paper()?.querySelectorAll("p [id]") ?? [])].map(({ id }) => id).sort()).toEqual([
     "_Toc1",
     "chapter",
