@@ -262,10 +262,10 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
 });
 
 test("texts on a slide that shrink to fit their frames stay large enough to read, and lose no line", async () => {
-  const text = (content: string, top: number, width: number, height: number) => {
+  const text = (content: string, top: number, width: number, height: number, items = 1) => {
     const frame = `<p:spPr><a:xfrm><a:off x="0" y="${top}"/><a:ext cx="${width}" cy="${height}"/></a:xfrm></p:spPr>`;
     const run = `<a:p><a:r><a:rPr sz="2000"/><a:t>${content}</a:t></a:r></a:p>`;
-    const body = `<p:txBody><a:bodyPr anchor="b"><a:normAutofit/></a:bodyPr>${run}</p:txBody>`;
+    const body = `<p:txBody><a:bodyPr anchor="b"><a:normAutofit/></a:bodyPr>${run.repeat(items)}</p:txBody>`;
     return `<p:sp><p:nvSpPr><p:cNvPr id="1" name=""/></p:nvSpPr>${frame}${body}</p:sp>`;
   };
   // Whatever the fonts: some of these titles need slightly more than their frame.
@@ -278,6 +278,14 @@ test("texts on a slide that shrink to fit their frames stay large enough to read
   // Also a title that goes on in a second line is too high.
   const heights = () => list().map((title) => title.getBoundingClientRect().height);
   await expect.poll(() => Math.min(...heights().slice(1)) / Math.max(...heights().slice(1))).toBeGreaterThan(0.6);
+  // A long list, each item of which is slightly longer than a line, fills its frame.
+  show("b.pptx", deck(text("Each item is longer than its line", 0, 3_500_000, 3_400_000, 12), {}));
+  await expect.poll(() => list().length).toBe(12);
+  // The renderer measures once more when the slide is on show.
+  for (let frame = 0; frame < 5; frame += 1) await new Promise(requestAnimationFrame);
+  const items = list().map((item) => item.getBoundingClientRect());
+  const frame = list()[0]?.closest("[style*='white-space']")?.getBoundingClientRect();
+  expect(((items[11]?.bottom ?? 0) - (items[0]?.top ?? 0)) / (frame?.height ?? 0)).toBeGreaterThan(0.7);
 });
 
 test("charts in a deck have their names, values and legend, and names run nothing", async () => {

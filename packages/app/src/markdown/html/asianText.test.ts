@@ -45,6 +45,10 @@ it.each([
     ],
   ],
   [
+    "http://localhost:3000,然后登录 http://localhost:3000(前端) http://localhost:3000/login,账号admin",
+    ["http://localhost:3000", "http://localhost:3000", "http://localhost:3000/login"],
+  ],
+  [
     "https://a.example/wiki/中文_(语言)， www.b.example“引”",
     ["https://a.example/wiki/中文_(语言)", "http://www.b.example"],
   ],

@@ -19,8 +19,8 @@ const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 const ADDRESS_END = new RegExp(
   [
     "[—‘-”…、-〿！-／：-＠［-｀｛-･]",
-    String.raw`(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.:-]+)`,
-    String.raw`(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?)(?![${ASIAN}\w-]*(?:/|\.\w))`,
+    String.raw`[,;!()]*(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.:-]+[,;!()]*)`,
+    String.raw`[,;!]*(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?[,;!]*)(?![${ASIAN}\w-]*(?:/|\.\w))`,
   ].join("|"),
   "u",
 );

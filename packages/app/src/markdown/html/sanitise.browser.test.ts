@@ -15,6 +15,8 @@ test.each([
   ["C:/work/a.ts#L3", true],
   ["https://example.org/", true],
   ["docs/a.md", true],
+  ["main.ts:42", true],
+  ["example.com:8080", false],
   ["javascript:alert(1)", false],
   ["data:text/html,x", false],
 ])("a link to %j keeps its target: %s", (href, isKept) => {

@@ -1,5 +1,5 @@
 import createDOMPurify, { type Config, type DOMPurify } from "dompurify";
-import { parseAbsoluteFileReference } from "../../thread/models/references";
+import { isFileLikeReference, parseAbsoluteFileReference } from "../../thread/models/references";
 import { once } from "../../util/once";
 import { parkImage, remoteAddress } from "./remoteImages";
 
@@ -12,6 +12,8 @@ import { parkImage, remoteAddress } from "./remoteImages";
 const LOCAL_FILE_HREF = /^(?:sandbox:\/|file:\/\/\/)(?!\/)[^?#\u0000-\u001f\u007f]+$/i;
 /** What stands before the path in "file:///work/a.ts#L12". Only a path can have a line. */
 const SCHEME_BEFORE_LINE = /^file:\/\/(?:\/(?=[a-z]:\/)|(?=\/[^/]))(?=[^?#]+#L\d)/i;
+/** "main.ts:42" would count as an address of the scheme "main.ts". */
+const NAME_WITH_LINE = /^[\w.-]+:\d+(?::\d+)?$/;
 
 /** Classes that the typesetter's style sheet knows. Any other class would borrow the look of the application. */
 const MATH_CLASSES: ReadonlySet<string> = new Set(
@@ -50,7 +52,8 @@ function createInteractiveSanitiser(fetchesFromWeb: boolean): DOMPurify {
     const value = event.attrValue;
     // Only links: a drawing fetches its pictures at once, and on Windows a path can lead to another machine.
     if (name === "href" && value !== "" && element.localName === "a") {
-      event.attrValue = value.replace(SCHEME_BEFORE_LINE, "");
+      const isNameWithLine = NAME_WITH_LINE.test(value) && isFileLikeReference(value);
+      event.attrValue = isNameWithLine ? `./${value}` : value.replace(SCHEME_BEFORE_LINE, "");
       if (LOCAL_FILE_HREF.test(value) || isWindowsWorkspaceHref(event.attrValue)) event.forceKeepAttr = true;
     } else if (name === "class") {
       event.attrValue = keptClasses(value);

@@ -62,6 +62,7 @@ test.each([
   ["据此[^1]\n[^1]: 张三，《方法论》。", undefined],
   ["[原因]: 3000端口占用", undefined],
   ["[原因]: 端口/地址有误，请重试", undefined],
+  ["[状态]: OK", undefined],
 ])("signs that mean themselves are kept: %s", (text, html = text) => {
   expect(markdown.parse(text)).toBe(`<p>${html}</p>\n`);
 });

@@ -36,8 +36,12 @@ const HIDDEN_NAME = /^\*[^*]+[，、；]\*$/;
 const FILE_LINK =
   /^(?!\[\w\]\([^()\n]*,)(!?\[(?:[^[\]\n]|\[[^[\]\n]*\])+\])\(((?:[^()<>\n]|\([^()\n]*\))+\.[a-z][\w:#-]*)\)/i;
 
-/** Chinese words, with punctuation or not. The definition of a link takes them for its address: they have no blanks. */
-const WORDS = /^(?:(?!.*[/.#]).*[^ -~]|[^!-~].*[，。；：！？])/;
+/**
+ * `[^1]: …` is a note, `[原因]: 端口占用` and `[状态]: OK` are Chinese words. The definition of a link takes them for its
+ * address, since they have no blanks, and they would vanish.
+ */
+const isNote = ({ tag, href }: Tokens.Def): boolean =>
+  tag.startsWith("^") || /^[^!-~].*[，。；：！？]/.test(href) || (/[^ -~]/.test(tag + href) && !/[./#]/.test(href));
 
 /** What may stand between two backslashes of a path. */
 const NAME = String.raw`[^\s\\/:*?"'\x60|，。、；：（）“”]+`;
@@ -144,8 +148,7 @@ export class StuckTextTokenizer extends Tokenizer {
 
   override def(source: string): Tokens.Def | undefined {
     const address = super.def(source);
-    // The words of a note, `[^1]: …`, would vanish, and those of `[原因]: 端口占用`.
-    return address && (address.tag.startsWith("^") || WORDS.test(address.href)) ? undefined : address;
+    return address && isNote(address) ? undefined : address;
   }
 
   override escape(source: string): Tokens.Escape | undefined {
