@@ -1,4 +1,5 @@
 import { stat } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import { singleFlight } from "@ostrel/protocol/async";
 import type {
   KnowledgeAccountSummary,
@@ -19,6 +20,7 @@ const SESSION_ID = /^ses_[A-Za-z0-9_-]{1,176}$/;
 const SEARCH_MODES = ["hybrid", "keyword", "vector"];
 const MAX_TEXT_CHARS = 8_000;
 const MAX_REFERENCES = 20;
+const LOOK_MS = 1_000;
 
 const CONFIGURATIONS: Readonly<Record<string, KnowledgeConfiguration>> = {
   configured: "saved",
@@ -99,15 +101,19 @@ function isProject(value: unknown): value is KnowledgeProject {
   return typeof id === "string" && PROJECT_ID.test(id) && typeof name === "string" && typeof role === "string";
 }
 
-/** The folder that a prompt will work in must be there, or the user would only learn it from the agent. */
+/**
+ * The folder that a prompt will work in must be there, or the user would only learn it from the agent. The prompt doesn't
+ * wait for good: one linked file on a drive that has gone holds up all looks at the workspace.
+ */
 async function checkWorkspace(directory: string): Promise<void> {
-  const facts = await inTurnOf(directory, () => stat(directory)).catch((error: unknown) => {
+  const look = inTurnOf(directory, () => stat(directory));
+  const facts = await Promise.race([look, sleep(LOOK_MS, undefined, { ref: false })]).catch((error: unknown) => {
     const code = errorCode(error);
     if (code === "ENOENT") throw refusal("workspace_missing");
     if (code === "EACCES" || code === "EPERM") throw refusal("workspace_denied");
     throw refusal("workspace_unavailable");
   });
-  if (!facts.isDirectory()) throw refusal("workspace_not_directory");
+  if (facts?.isDirectory() === false) throw refusal("workspace_not_directory");
 }
 
 /**

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { fakePage, freshFolder } from "../../test/fake-shell";
 import { hostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
+import { inTurnOf } from "../util/paths";
 import type { KnowledgeCliBridge } from "./knowledge-cli";
 import { KnowledgeError } from "./knowledge-error";
 import { createKnowledgeHandlers } from "./knowledge-handlers";
@@ -104,6 +105,12 @@ describe("the send path", () => {
     const { knowledge } = setUp();
     const check = () => knowledge("session-status", { sessionID: "ses_1" });
     expect(await Promise.all([check(), check()])).toMatchObject([{ ok: true }, { ok: true }]);
+  });
+
+  it("doesn't wait for a look at a drive that has gone", async () => {
+    const { knowledge, workspace } = setUp();
+    void inTurnOf(workspace.directory, () => new Promise(() => {}));
+    expect(await knowledge("session-status", { sessionID: "ses_1" })).toMatchObject({ ok: true });
   });
 
   it("names what is wrong with the workspace", async () => {
