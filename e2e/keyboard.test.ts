@@ -237,6 +237,23 @@ test("after a click that closes the workbench Enter sends no begun prompt, and t
   await page.locator(`${FIELD}:focus`).filter({ hasText: "Half on on" }).waitFor();
 });
 
+test("words for the agent are no commit message, though all changes were nearly discarded before", async () => {
+  await openProject();
+  writeFileSync(join(directory, "a.txt"), "flood\n");
+  await send("What now?", [{ say: "The ebb." }]);
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent("ostrel:open-diff")));
+  await page.getByTestId("commit-message").click();
+  await page.keyboard.type("Raise");
+  await page.getByTestId("discard-all").click();
+  await page.locator(FIELD).click();
+  await page.keyboard.type("Half");
+  await page.getByText("The ebb.").click();
+  await press("Escape");
+  await settle();
+  await page.keyboard.type(" on");
+  expect(await page.locator(`${FIELD}:focus`).textContent()).toBe("Half on");
+});
+
 test("a press in the menu of a right click leaves the focus in the field that its commands are for", async () => {
   await openProject();
   await page.locator(FIELD).click({ button: "right" });

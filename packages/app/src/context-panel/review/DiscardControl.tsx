@@ -3,7 +3,7 @@ import { inLanguage, translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { moveFocus } from "../../ui/keptFocus";
 import { focusedElement, focusReturnTarget, useDismissibleLayer } from "../../ui/layers";
-import { isTextField, leadFocus } from "../../ui/writers";
+import { findWriter, isTextField, leadFocus } from "../../ui/writers";
 
 export interface DiscardControlProps {
   readonly fileCount: number;
@@ -22,9 +22,13 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
   const label = translate("diff.discardAll");
   /** What had the focus before. */
   const opener = useRef<HTMLElement>(null);
+  const writer = useRef<HTMLElement>(undefined);
   const cancel = () => {
     setAsking(false);
-    requestAnimationFrame(() => leadFocus(focusReturnTarget(trigger.current, opener.current)));
+    requestAnimationFrame(() => {
+      // The user may have begun to write elsewhere meanwhile: the next letter goes there.
+      if (findWriter() === writer.current) leadFocus(focusReturnTarget(trigger.current, opener.current));
+    });
   };
   useEffect(() => {
     if (!isAsking) return;
@@ -45,6 +49,7 @@ export function DiscardControl({ fileCount, newCount, busy, onDiscard }: Discard
         data-testid="discard-all"
         onClick={() => {
           opener.current = focusedElement();
+          writer.current = findWriter();
           setAsking(true);
         }}
       >
