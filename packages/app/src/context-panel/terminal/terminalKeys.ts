@@ -10,6 +10,14 @@ const WHEEL_PX_PER_LINE = 40;
 
 /** What keys and the wheel do otherwise than in the emulator. */
 export function handleKeys(terminal: Terminal, isWindows: boolean): void {
+  // The emulator sends a composed word a moment after its end. The sign that ended it, as in "nihao,", comes behind it.
+  let isWordDue = false;
+  terminal.textarea?.addEventListener("compositionend", () => {
+    isWordDue = true;
+    setTimeout(() => {
+      isWordDue = false;
+    });
+  });
   terminal.attachCustomKeyEventHandler((event) => {
     const { type, ctrlKey, shiftKey, altKey, metaKey } = event;
     const field = terminal.textarea;
@@ -17,6 +25,10 @@ export function handleKeys(terminal: Terminal, isWindows: boolean): void {
     // The emulator cuts off as much of an input method's next word as its field holds: blanks, and on Linux what was marked
     // with the mouse, which then stands selected there.
     if (type === "keypress") event.preventDefault();
+    if (type === "keypress" && isWordDue) {
+      setTimeout(() => terminal.input(String.fromCharCode(event.charCode)));
+      return false;
+    }
     if (isForInputMethod && !event.isComposing && field && field.selectionStart !== field.selectionEnd)
       field.value = "";
     if (type !== "keydown") return true;

@@ -90,6 +90,14 @@ test("a terminal goes on after the computer has slept", async () => {
   }
   globalThis.__ostrelTerm?.input("git");
   expect(sent).toEqual(["git"]);
+
+  // The engine no longer has the output with which `less` asked for its kind of arrow keys.
+  print("\u001b[?1049h\u001b[?1h less");
+  await expect.poll(() => host.textContent).toContain("less");
+  wake(false);
+  print("\u001b[H page 99");
+  await expect.poll(() => host.textContent).toContain("page 99");
+  expect(globalThis.__ostrelTerm?.modes.applicationCursorKeysMode).toBe(true);
 });
 
 test("programs that ask for the mouse in the oldest way get its clicks", async () => {
@@ -150,6 +158,12 @@ test("signs and words of an input method arrive whole, also after blanks and sel
   await cdp().send("Input.imeSetComposition", { text: "chao", selectionStart: 4, selectionEnd: 4 });
   await cdp().send("Input.insertText", { text: "潮" });
   await expect.poll(() => sent.join("")).toBe("git A ，潮");
+  // With "chao," the sign ends the word: both come at once.
+  field.dispatchEvent(new CompositionEvent("compositionstart"));
+  field.value += "水";
+  field.dispatchEvent(new CompositionEvent("compositionend"));
+  field.dispatchEvent(new KeyboardEvent("keypress", { key: "，", charCode: "，".charCodeAt(0), bubbles: true }));
+  await expect.poll(() => sent.join("")).toBe("git A ，潮水，");
 });
 
 test("earlier output stays in a terminal that gets higher on Windows, whose console draws its screen again", async () => {

@@ -291,8 +291,10 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
       bumpPerformanceAuditCount("terminalSocketMessages", ptyID);
       if (!hasOutput) {
         // Each connection begins with the earlier output. The reset comes after what is still being drawn.
+        // If it no longer tells how `less` or `tmux` began, these keep their screen: their keys and mouse depend on it.
+        const text = typeof data === "string" ? data : new TextDecoder().decode(data);
         buffer.clear();
-        buffer.append("\u001bc");
+        if (terminal.buffer.active.type === "normal" || text.includes("\u001b[?1049")) buffer.append("\u001bc");
         isRepeating = undefined;
         hasOutput = true;
       }
