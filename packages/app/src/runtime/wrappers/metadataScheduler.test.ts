@@ -34,6 +34,17 @@ test("one place is kept for the workspace that the user looks at", async () => {
   expect((await Promise.all(reads)).every((response) => response.ok)).toBe(true);
 });
 
+test("a workspace that never answers leaves room for the next one", async () => {
+  const { scheduler, read, running } = setUp();
+  scheduler.select("/gone");
+  for (let asked = 0; asked < 6; asked += 1) void read("/gone");
+  await settle();
+  scheduler.select("/b");
+  void read("/b");
+  await settle();
+  expect(running().at(-1)).toBe("/b");
+});
+
 test.each([
   ["no retry-after", undefined, 250, 2],
   ["half a second", "0.5", 500, 2],

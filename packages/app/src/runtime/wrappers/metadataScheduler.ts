@@ -48,7 +48,7 @@ interface QueuedRead {
 
 /**
  * Lets a few list reads run at a time, since one engine serves them all. One place is kept for the workspace that the
- * user waits for.
+ * user waits for. No workspace gets all places: its drive may have gone, and the user turn to another one.
  */
 export function createMetadataRequestScheduler(
   baseUrl: string,
@@ -58,18 +58,20 @@ export function createMetadataRequestScheduler(
   const base = new URL(baseUrl);
   const disposal = new AbortController();
   let queue: QueuedRead[] = [];
-  let running = 0;
+  /** The workspaces of the reads that run. */
+  let running: readonly string[] = [];
   let selected: string | undefined;
   let prepared: { readonly directory: string } | undefined;
 
   function pump(): void {
     const priority = prepared?.directory ?? selected;
-    while (!disposal.signal.aborted && running < concurrency) {
-      const preferred = queue.find((read) => read.directory === priority);
-      const read = preferred ?? (running < concurrency - 1 ? queue[0] : undefined);
+    while (!disposal.signal.aborted && running.length < concurrency) {
+      const isFull = running.filter((directory) => directory === priority).length >= concurrency - 1;
+      const preferred = isFull ? undefined : queue.find((read) => read.directory === priority);
+      const read = preferred ?? (running.length < concurrency - 1 ? queue[0] : undefined);
       if (!read) break;
       queue = queue.filter((each) => each !== read);
-      running += 1;
+      running = [...running, read.directory];
       read.start();
     }
     const counters = getStartupPerformanceCounters();
@@ -132,12 +134,12 @@ export function createMetadataRequestScheduler(
     return attempt(send, signal, Math.max(RETRY_MIN_TIMEOUT_MS, left));
   }
 
-  async function runCounted(stage: StartupStage, run: () => Promise<Response>): Promise<Response> {
+  async function runCounted(directory: string, stage: StartupStage, run: () => Promise<Response>): Promise<Response> {
     const counters = getStartupPerformanceCounters();
     const startedAt = timers.now();
     if (counters) {
-      counters.active = running;
-      counters.peak = Math.max(counters.peak, running);
+      counters.active = running.length;
+      counters.peak = Math.max(counters.peak, running.length);
       counters.stages[stage].requests += 1;
     }
     let isOk = false;
@@ -146,10 +148,10 @@ export function createMetadataRequestScheduler(
       isOk = response.ok;
       return response;
     } finally {
-      running -= 1;
+      running = running.toSpliced(running.indexOf(directory), 1);
       if (counters) {
         const elapsed = timers.now() - startedAt;
-        counters.active = running;
+        counters.active = running.length;
         counters[isOk ? "completed" : "failed"] += 1;
         counters.elapsedMs += elapsed;
         counters.stages[stage].elapsedMs += elapsed;
@@ -172,11 +174,11 @@ export function createMetadataRequestScheduler(
       const signal = AbortSignal.any([disposal.signal, ...(init?.signal ? [init.signal] : [])]);
       signal.throwIfAborted();
       if (counters) counters.requests += 1;
-      const header = new Headers(init?.headers).get("x-orvane-directory") ?? "";
-      await takePlace(decodeDirectoryHeader(header), signal);
+      const directory = decodeDirectoryHeader(new Headers(init?.headers).get("x-orvane-directory") ?? "");
+      await takePlace(directory, signal);
       const send: SendRead = (limited) => next(input, { ...init, signal: limited });
       const isSessionList = url.pathname === "/session";
-      return runCounted(stageOf(url.pathname), () =>
+      return runCounted(directory, stageOf(url.pathname), () =>
         isSessionList ? readSessionListWithRetry(send, signal) : attempt(send, signal, READ_TIMEOUT_MS),
       );
     };
