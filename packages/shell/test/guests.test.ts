@@ -101,10 +101,8 @@ test("a user clicks, types Chinese, scrolls and stays logged in, also on another
     // The keys leave the look of the next one alone, too.
     await guest.focus("#list");
     await page.keyboard.press("Tab");
-    expect(await guest.evaluate("[document.activeElement.id, getComputedStyle(many).appearance]")).toEqual([
-      "many",
-      "auto",
-    ]);
+    const next = () => guest.evaluate("[document.activeElement.id, getComputedStyle(many).appearance]");
+    await expect.poll(next).toEqual(["many", "auto"]);
 
     // The guest notices when the mouse leaves it, and when a drag is let go outside.
     await guest.evaluate("onpointerup = () => { button.textContent = 'let go'; }");
