@@ -7,32 +7,47 @@ const SIGN = /^[\p{P}\p{S}]$/u;
 const WORD_KEYS: Partial<Record<string, string>> = { ArrowLeft: "\u001bb", ArrowRight: "\u001bf" };
 /** As far as the wheel moves earlier output: three lines a notch. */
 const WHEEL_PX_PER_LINE = 40;
+/** No hand presses Ctrl and C so close to each other. */
+const HAND_MS = 20;
+
+/**
+ * What an input method writes goes to the program as it comes. The emulator waits a moment for a word, and takes other text
+ * only if no key is held: it would come behind the sign that ended it, or not at all.
+ */
+function sendWrittenText(terminal: Terminal): void {
+  const field = terminal.textarea;
+  if (!field) return;
+  field.addEventListener("beforeinput", (event) => {
+    if (event.inputType !== "insertText") return;
+    event.preventDefault();
+    if (event.data) terminal.input(event.data);
+  });
+  // The emulator sends what it finds in its field: the word once more, or what was marked with the mouse.
+  const onComposition = ({ type, data }: CompositionEvent) => {
+    field.value = "";
+    if (type === "compositionend" && data) terminal.input(data);
+  };
+  field.addEventListener("compositionstart", onComposition, true);
+  field.addEventListener("compositionend", onComposition, true);
+}
 
 /** What keys and the wheel do otherwise than in the emulator. */
 export function handleKeys(terminal: Terminal, isWindows: boolean): void {
-  // The emulator sends a composed word a moment after its end. The sign that ended it, as in "nihao,", comes behind it.
-  let isWordDue = false;
-  terminal.textarea?.addEventListener("compositionend", () => {
-    isWordDue = true;
-    setTimeout(() => {
-      isWordDue = false;
-    });
-  });
+  sendWrittenText(terminal);
+  let pressedAt = 0;
   terminal.attachCustomKeyEventHandler((event) => {
     const { type, ctrlKey, shiftKey, altKey, metaKey } = event;
-    const field = terminal.textarea;
-    const isForInputMethod = isComposingKey(event);
-    // The emulator cuts off as much of an input method's next word as its field holds: blanks, and on Linux what was marked
-    // with the mouse, which then stands selected there.
+    // The emulator sends the letter; the browser would write it into the field as well.
     if (type === "keypress") event.preventDefault();
-    if (type === "keypress" && isWordDue) {
-      setTimeout(() => terminal.input(String.fromCharCode(event.charCode)));
+    if (type !== "keydown") return true;
+    const isByHand = event.timeStamp - pressedAt > HAND_MS;
+    if (!event.repeat) pressedAt = event.timeStamp;
+    // Only Ctrl+C and the like go to the program while a word is being composed.
+    if (isComposingKey(event) && !ctrlKey) {
+      terminal.scrollToBottom();
       return false;
     }
-    if (isForInputMethod && !event.isComposing && field && field.selectionStart !== field.selectionEnd)
-      field.value = "";
-    if (type !== "keydown") return true;
-    if (!ctrlKey && !metaKey && !isForInputMethod) {
+    if (!ctrlKey && !metaKey) {
       // Only the browser knows whether an input method makes "，" of ",". The emulator leaves it keys without a name.
       if (!altKey && SIGN.test(event.key)) Object.defineProperty(event, "key", { value: "" });
       // For ⌥ and an arrow the emulator sends what macOS' shells don't know: they would write "D" or "C".
@@ -51,7 +66,9 @@ export function handleKeys(terminal: Terminal, isWindows: boolean): void {
     event.preventDefault();
     // This can't fail: a page with the focus may always write to the clipboard.
     if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});
-    if (!shiftKey) terminal.clearSelection();
+    // A program that translates marked text presses Ctrl+C to read it. If the marking were gone, the user's own Ctrl+C would
+    // end what runs there.
+    if (!shiftKey && isByHand) terminal.clearSelection();
     return false;
   });
   // In `less` and the like the wheel presses arrow keys. The emulator presses one an event, however far the wheel turned.

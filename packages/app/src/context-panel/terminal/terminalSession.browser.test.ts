@@ -150,20 +150,43 @@ test("signs and words of an input method arrive whole, also after blanks and sel
   field.focus();
   await userEvent.keyboard("git A ");
   expect(field.value).toBe("");
-  await cdp().send("Input.dispatchKeyEvent", { type: "keyDown", windowsVirtualKeyCode: 188, key: ",", text: "，" });
+  const press = (key: string, windowsVirtualKeyCode: number, text = "") =>
+    cdp().send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", windowsVirtualKeyCode, key, text });
+  const compose = (text: string) =>
+    Promise.all([
+      press("Process", 229),
+      cdp().send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length }),
+    ]);
+  const write = (text: string) => cdp().send("Input.insertText", { text });
+  await press(",", 188, "，");
   // So the emulator keeps what was selected with the mouse.
   field.value = "ready";
   field.select();
-  await cdp().send("Input.dispatchKeyEvent", { type: "rawKeyDown", windowsVirtualKeyCode: 229, key: "Process" });
-  await cdp().send("Input.imeSetComposition", { text: "chao", selectionStart: 4, selectionEnd: 4 });
-  await cdp().send("Input.insertText", { text: "潮" });
-  await expect.poll(() => sent.join("")).toBe("git A ，潮");
-  // With "chao," the sign ends the word: both come at once.
-  field.dispatchEvent(new CompositionEvent("compositionstart"));
-  field.value += "水";
-  field.dispatchEvent(new CompositionEvent("compositionend"));
-  field.dispatchEvent(new KeyboardEvent("keypress", { key: "，", charCode: "，".charCodeAt(0), bubbles: true }));
-  await expect.poll(() => sent.join("")).toBe("git A ，潮水，");
+  await compose("chao");
+  await Promise.all([write("潮"), compose("shui")]);
+  // With "shui," the sign ends the word: both come at once.
+  await Promise.all([write("水"), press(",", 188, "，")]);
+  // On Windows, Sogou's writes without composing: here the letters that Shift ends.
+  await press("Shift", 16);
+  await write("git");
+  await expect.poll(() => sent.join("")).toBe("git A ，潮水，git");
+});
+
+test("on Windows, Ctrl+C of a program that translates marked text leaves the marking", async () => {
+  document.documentElement.dataset["ostrelPlatform"] = "win32";
+  onTestFinished(() => void delete document.documentElement.dataset["ostrelPlatform"]);
+  const { host, sent, print } = showTerminal("pty_marked");
+  print("ready");
+  await expect.poll(() => host.textContent).toContain("ready");
+  globalThis.__ostrelTerm?.select(0, 0, 5);
+  const press = (key: string) =>
+    host.querySelector("textarea")?.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey: true }));
+  press("Control");
+  press("c");
+  expect(globalThis.__ostrelTerm?.getSelection()).toBe("ready");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  press("c");
+  expect([globalThis.__ostrelTerm?.getSelection(), sent]).toEqual(["", []]);
 });
 
 test("earlier output stays in a terminal that gets higher on Windows, whose console draws its screen again", async () => {
