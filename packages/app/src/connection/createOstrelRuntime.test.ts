@@ -6,6 +6,7 @@ import { getHistoryWindowState } from "../runtime/history/historyWindows";
 import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
 import { sendQueue } from "../state/sendQueue";
 import { recordStopRequest } from "../state/stopRequests";
+import { writeWorkspaceList } from "../state/workspaces";
 
 const SESSION = "ses_1";
 const PAGE = "/session/*/message/page";
@@ -354,6 +355,24 @@ test("a broken event costs none of those that came with it", async () => {
   send("permission.asked", permission("per_2"));
   await page.clock.advance(20);
   expect(runtime.store.get().instances[DIRECTORY]?.permissions[SESSION]).toEqual([permission("per_2")]);
+});
+
+test("on Windows an engine may write a folder in its own way", async () => {
+  const directory = "C:\\work";
+  const unopened = "D:\\tides";
+  const { runtime, page, send } = testRuntime([{ get: PAGE, reply: historyPage([]) }]);
+  writeWorkspaceList(page.storage, [directory, unopened]);
+  const load = runtime.actions.hydrate(directory, SESSION);
+  await page.clock.advance(100);
+  await load;
+  send("session.created", { info: testSession(SESSION, { directory: "c:/work" }) }, "c:/work");
+  send("message.updated", { info: testMessage(SESSION, "msg_1", 1).info }, "c:/work");
+  send("permission.asked", permission("per_1"), "d:/tides");
+  await page.clock.advance(100);
+  const { sessions, messages } = runtime.actions.ensureInstance(directory);
+  expect(sessions).toEqual([testSession(SESSION, { directory })]);
+  expect(messages[SESSION]).toHaveLength(1);
+  expect(runtime.store.get().instances[unopened]?.permissions[SESSION]).toHaveLength(1);
 });
 
 test("what a subagent asks shows in its conversation, even when the engine's list leaves the subagent out", async () => {

@@ -39,11 +39,13 @@ import { createQuestionOwnershipResolver } from "../session/questions/resolver";
 import { forgetSessionErrorHistory } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
 import { acknowledgeStopRequest, clearStopRequests, recordStopRequest } from "../state/stopRequests";
+import { readWorkspaceList } from "../state/workspaces";
 import { reportClientError } from "../util/diagnostics";
+import { spellFolder } from "../util/engineRecords";
 import { directorySessionKey } from "../util/ids";
 import { unlessLeavingPage } from "../util/leavingPage";
 import { onPageEvent } from "../util/pageEvents";
-import { isEquivalentPath } from "../util/paths";
+import { isEquivalentPath, isWindowsStylePath } from "../util/paths";
 import { type KeyValueStorage, onStorageChange } from "../util/storage";
 import { createWorkflowController } from "../workflow/client/controller";
 import { createTrackedSends } from "./clientOverrides";
@@ -326,9 +328,21 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   registerQuestionOwnershipResolver(runtime, questions);
   registerQuestionNoticeStore(runtime, notices);
 
+  /** The page's text for a folder: see `spellFolder`. */
+  function ownSpelling(directory: string): string {
+    const { instances } = store.get();
+    const isLoaded = (each: string) => (instances[each]?.hydration ?? "none") !== "none";
+    if (!isWindowsStylePath(directory) || isLoaded(directory)) return directory;
+    const projects = parts.storage ? readWorkspaceList(parts.storage) : [];
+    const known = [...Object.keys(instances).filter(isLoaded), ...projects];
+    return known.find((each) => isEquivalentPath(each, directory)) ?? directory;
+  }
+
   const stream = openGlobalEventStream(transport, {
-    acceptsRawEvent: (data) => acceptsRawEngineEvent(data, history.isOpen),
+    acceptsRawEvent: (data) =>
+      acceptsRawEngineEvent(data, (directory, sessionID) => history.isOpen(ownSpelling(directory), sessionID)),
     onEvent(event) {
+      if (event.directory) spellFolder(event, ownSpelling(event.directory));
       sessionLists.noteEvent(event);
       batcher.push(event);
     },

@@ -48,6 +48,24 @@ describe("a call", () => {
     expect(mayHaveHappened(error)).toBe(mayHave);
   });
 
+  test("on Windows gives records the page's text for its folder", async () => {
+    const reply = { runs: [{ directory: "c:/work" }, { directory: "C:/other" }] };
+    const { engine } = testPage({ engine: [{ get: "/runs", reply }] });
+    const read = { runs: [{ directory: "C:\\work" }, { directory: "C:/other" }] };
+    expect(await callEngine(engine, "/runs", { directory: "C:\\work" })).toEqual(read);
+  });
+
+  test("takes null for nothing in records only", async () => {
+    const state = { status: "completed", input: { limit: null }, title: null, time: { start: 1, end: null } };
+    const reply = { nextCursor: null, messages: [{ info: { id: "a", error: null }, parts: [{ id: "b", state }] }] };
+    const { engine } = testPage({ engine: [{ get: "/page", reply }] });
+    const read = { status: "completed", input: { limit: null }, time: { start: 1 } };
+    expect(await callEngine(engine, "/page")).toEqual({
+      nextCursor: null,
+      messages: [{ info: { id: "a" }, parts: [{ id: "b", state: read }] }],
+    });
+  });
+
   test("without content gives nothing; an abort keeps its own reason", async () => {
     const { engine } = testPage({ engine: answers });
     expect(await callEngine(engine, "/empty")).toBeUndefined();

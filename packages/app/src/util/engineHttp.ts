@@ -2,6 +2,7 @@
 import { systemTimers, type Timers, waitWithAbort, withTimeout } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
+import { parseRecords, spellFolder } from "./engineRecords";
 import { jsonBody } from "./pictures";
 
 /** What a request needs of the runtime's transport, which adds the login. */
@@ -133,6 +134,7 @@ export async function callEngineWithHeaders<T = unknown>(
     await throwIfRefused(response, plainMessage);
     const body =
       maxBytes === undefined ? await readJson<T>(response) : await readBoundedJson<T>(response, maxBytes, limited);
+    spellFolder(body, request.directory);
     return { body, headers: response.headers };
   };
   try {
@@ -146,8 +148,7 @@ export async function callEngineWithHeaders<T = unknown>(
 }
 
 async function readJson<T>(response: Response): Promise<T> {
-  const body = response.status === 204 ? undefined : JSON.parse(await response.text());
-  return body;
+  return parseRecords(response.status === 204 ? undefined : await response.text());
 }
 
 /** Throws for an answer outside 200 to 299: for streams, which `callEngine` can't read. */
@@ -202,7 +203,8 @@ function parseJson(text: string): { readonly value: unknown } | undefined {
   }
 }
 
-function errorTextOf(body: unknown): string | undefined {
+/** The engine's own words in the answer to a refused call, however long. */
+export function errorTextOf(body: unknown): string | undefined {
   const { error, message, data } = asPlainRecord(body) ?? {};
   return [error, message, asPlainRecord(data)?.["message"]].find((each) => typeof each === "string");
 }
@@ -221,9 +223,7 @@ export async function readBoundedJson<T = unknown>(
   maxBytes: number,
   signal?: AbortSignal,
 ): Promise<T> {
-  const text = response.body ? await readBoundedText(response.body, maxBytes, signal) : undefined;
-  const value = text === undefined ? undefined : JSON.parse(text);
-  return value;
+  return parseRecords(response.body ? await readBoundedText(response.body, maxBytes, signal) : undefined);
 }
 
 async function readBoundedText(

@@ -1,5 +1,6 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { parseRecords } from "../../util/engineRecords";
 import { base64ByteCount, decodeRawText, type HistoryReads } from "../wire/historyReads";
 import type { WindowDeferredRecord } from "./historyWindows";
 
@@ -48,7 +49,7 @@ export async function loadHistoryRecord(
     offset = end;
     if (nextOffset === undefined) break;
   }
-  const value: unknown = JSON.parse(text);
+  const value = parseRecords(text);
   const id = record.kind === "part" ? record.partID : record.messageID;
   if (!isPlainRecord(value) || value["sessionID"] !== sessionID || value["id"] !== id) {
     throw new Error("History record scope mismatch");

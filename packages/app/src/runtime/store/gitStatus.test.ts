@@ -3,7 +3,7 @@ import { testClock } from "../../../test/clock";
 import { testEngine } from "../../../test/engine";
 import { DIRECTORY, testRuntime } from "../../../test/runtime";
 import { createEngineState } from "./engineStore";
-import { createGitStatusRead, refreshWorkspaceFileStatus } from "./gitStatus";
+import { createGitStatusRead, gitStatusDirectory, refreshWorkspaceFileStatus } from "./gitStatus";
 
 const project = { id: "p", worktree: "/repo", vcs: "git", sandboxes: [DIRECTORY] } as const;
 
@@ -100,4 +100,15 @@ test("two spellings of a folder share a request, which ends when the engine does
   await clock.advance(15_000);
   await failed;
   expect(read("c:/repo")).not.toBe(first);
+});
+
+test.each([
+  ["C:\\repo", "C:\\repo"],
+  ["D:\\", "D:\\"],
+  ["C:\\repo\\lib", "C:/repo"],
+])('on Windows git writes the folder of a repository with "/": %s', (directory, expected) => {
+  const { runtime } = testRuntime();
+  const worktree = expected.replaceAll("\\", "/");
+  runtime.actions.ensureInstance(directory).project = { ...project, worktree, sandboxes: [] };
+  expect(gitStatusDirectory(runtime.store.get(), directory)).toBe(expected);
 });

@@ -33,10 +33,11 @@ export function gitStatusDirectory(state: EngineState, directory: string): strin
   const project = state.instances[directory]?.project;
   if (project?.vcs !== "git") return directory;
   const below = `${normalizeWorkspacePathKey(directory)}/`;
-  const [root] = [project.worktree, ...(project.sandboxes ?? [])]
+  const [root = directory] = [project.worktree, ...(project.sandboxes ?? [])]
     .filter((path) => path && below.startsWith(`${normalizeWorkspacePathKey(path)}/`))
     .sort((a, b) => normalizeWorkspacePathKey(b).length - normalizeWorkspacePathKey(a).length);
-  return root ?? directory;
+  // On Windows git writes the same folder with "/".
+  return below === `${normalizeWorkspacePathKey(root)}/` ? directory : root;
 }
 
 /**

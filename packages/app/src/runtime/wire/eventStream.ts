@@ -2,6 +2,7 @@ import { abortableWait, systemTimers, type Timers } from "@ostrel/protocol/async
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { createSseFrameSplitter, readFrameData, SSE_MAX_FRAME_BYTES } from "@ostrel/protocol/wire";
+import { parseRecords } from "../../util/engineRecords";
 import type { EngineTransport } from "./transport";
 
 const SSE_RETRY_BASE_MS = 250;
@@ -38,7 +39,7 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
     if (data === "" || signal.aborted) return;
     try {
       if (acceptsRawEvent?.(data) === false) return;
-      const event: unknown = JSON.parse(data);
+      const event = parseRecords(data);
       if (isEngineEvent(event)) onEvent(event);
     } catch {
       // A broken frame costs that one event, not the connection.

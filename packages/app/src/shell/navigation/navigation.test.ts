@@ -383,6 +383,14 @@ test("a picked folder becomes a workspace; without a dialog for folders a typed 
   expect(typed.shown.directory).toBe("/typed");
 });
 
+test("a project that git writes in another way on Windows isn't opened a second time", async () => {
+  const window = testWindow({ storage: { "ostrel.workspaces": ["C:/work-pine", "C:\\work"] } });
+  await window.settle();
+  void window.mounted.tabs.selectEnvironment("C:/work");
+  await window.settle();
+  expect(window.shown.directory).toBe("C:\\work");
+});
+
 test("deleting the session on show moves to its neighbour, and back when the engine refuses", async () => {
   const window = testWindow({ hash: "#/p/%2Fa/t/ses_a1", storage: LISTED, sessions: SESSIONS });
   await window.settle();

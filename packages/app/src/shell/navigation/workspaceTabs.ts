@@ -23,6 +23,7 @@ import {
   writeOpenProjectTabs,
   writeWorkspaceList,
 } from "../../state/workspaces";
+import { isEquivalentPath } from "../../util/paths";
 import { readRouteDirectory } from "../../util/route";
 import { onStorageChange } from "../../util/storage";
 import type { SessionNavigation } from "./sessionNavigation";
@@ -234,7 +235,9 @@ export function createWorkspaceTabs(
       if (claimStartDirectory()) enlistCurrent();
       setView("work");
     },
-    async selectEnvironment(target) {
+    async selectEnvironment(named) {
+      // On Windows git writes a project's folder with "/", which would open it as a second project.
+      const target = context.readWorkspaces().find((each) => isEquivalentPath(each, named)) ?? named;
       if (!target || target === directory) return;
       const intent = beginIntent();
       memory.markSwitch(target, mode(), intent);

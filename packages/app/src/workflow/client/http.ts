@@ -24,6 +24,7 @@ import {
   engineRequest,
   throwIfRefused,
 } from "../../util/engineHttp";
+import { parseRecords, spellFolder } from "../../util/engineRecords";
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const ACTIVITY_PAGE_SIZE = 256;
@@ -144,7 +145,7 @@ export function createWorkflowHttpClient(
           return opened;
         });
         if (!response.body) throw invalidWorkflowResponse("Workflow event stream is unavailable.");
-        yield* readEvents(response.body, ended);
+        yield* readEvents(response.body, directory, ended);
       } finally {
         left.abort(workflowAbortError());
       }
@@ -152,7 +153,11 @@ export function createWorkflowHttpClient(
   };
 }
 
-async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal): AsyncGenerator<WorkflowStreamEvent> {
+async function* readEvents(
+  body: ReadableStream<Uint8Array>,
+  directory: string,
+  signal: AbortSignal,
+): AsyncGenerator<WorkflowStreamEvent> {
   const reader = body.getReader();
   const decoder = new TextDecoder();
   let waiting = "";
@@ -171,7 +176,7 @@ async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal
       waiting = frames.pop() ?? "";
       for (const frame of frames) {
         const data = readFrameData(frame, "\n");
-        if (data !== "") yield validateWorkflowStreamEvent(parseEvent(data));
+        if (data !== "") yield validateWorkflowStreamEvent(parseEvent(data, directory));
       }
     }
   } finally {
@@ -180,9 +185,11 @@ async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal
   }
 }
 
-function parseEvent(data: string): unknown {
+function parseEvent(data: string, directory: string): unknown {
   try {
-    return JSON.parse(data);
+    const event = parseRecords(data);
+    spellFolder(event, directory);
+    return event;
   } catch {
     throw invalidWorkflowResponse("Invalid Workflow event JSON.");
   }

@@ -1,0 +1,42 @@
+/** The engine's JSON as the page takes it: engines differ in how they write the same. */
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { isEquivalentPath, isWindowsStylePath } from "./paths";
+
+/** What tools were given and gave stays as it is. */
+const TOOL_FIELDS: ReadonlySet<string> = new Set(["input", "output", "metadata"]);
+
+/**
+ * Reads the engine's JSON. Some engines write null where others leave a field out. In whatever has an id, such as a
+ * conversation, a message or a question, it says no more than that, and the field is taken out. Elsewhere null may have a
+ * meaning.
+ */
+export function parseRecords<T = unknown>(text: string | undefined): T {
+  const value = text === undefined ? undefined : JSON.parse(text);
+  omitNulls(value, false);
+  return value;
+}
+
+function omitNulls(value: unknown, isInRecord: boolean): void {
+  if (Array.isArray(value)) for (const each of value) omitNulls(each, isInRecord);
+  if (!isPlainRecord(value)) return;
+  const isRecord = isInRecord || typeof value["id"] === "string";
+  for (const key in value) {
+    if (value[key] !== null) {
+      if (!TOOL_FIELDS.has(key)) omitNulls(value[key], isRecord);
+    } else if (isRecord) delete value[key];
+  }
+}
+
+/**
+ * On Windows engines may write a folder in another way than the page does, whose text is the key of all it holds. Gives
+ * the records the page's text, also in what tools gave: a team's workers are found by it.
+ */
+export function spellFolder(value: unknown, directory: string | undefined): void {
+  if (!isWindowsStylePath(directory)) return;
+  if (Array.isArray(value)) for (const each of value) spellFolder(each, directory);
+  if (!isPlainRecord(value)) return;
+  for (const key in value) {
+    if (key === "directory" && isEquivalentPath(value[key], directory)) value[key] = directory;
+    else spellFolder(value[key], directory);
+  }
+}
