@@ -36,3 +36,7 @@ test("pictures are read in their order, whatever their size", async () => {
   );
   expect(read).toEqual(sizes);
 });
+
+test("a picture's type comes from its bytes, whatever its name says", async () => {
+  expect(await readPicture(pictureOf(new Uint8Array([0xff, 0xd8, 0xff, 0xe0])))).toMatch(/^data:image\/jpeg;/);
+});

@@ -46,12 +46,17 @@ function findPicture(value: unknown): Picture | undefined {
 
 /**
  * Runs in a worker. Keeps a copy: the file on the disk may change or go. One picture after the other, so that "before"
- * and "after" keep their order.
+ * and "after" keep their order. The type comes from the bytes: browsers and chat programs save JPEG as ".png", and where a
+ * model refuses one such picture, it refuses all that is said in the conversation afterwards.
  */
-const READER = `onmessage = ({ data: source, ports: [port] }) => {
+const READER = String.raw`onmessage = ({ data: source, ports: [port] }) => {
   try {
     const reader = new FileReaderSync();
-    const file = new Blob([reader.readAsArrayBuffer(source)], { type: source.type });
+    const bytes = reader.readAsArrayBuffer(source);
+    const start = String.fromCharCode(...new Uint8Array(bytes.slice(0, 12)));
+    const kinds = { png: /^\x89PNG/, jpeg: /^\xff\xd8\xff/, gif: /^GIF8/, webp: /^RIFF[^]{4}WEBP/ };
+    const kind = Object.keys(kinds).find((name) => kinds[name].test(start));
+    const file = new Blob([bytes], { type: kind ? "image/" + kind : source.type });
     const url = reader.readAsDataURL(file);
     port.postMessage({ url, file, text: new Blob([url]) });
   } catch (error) {

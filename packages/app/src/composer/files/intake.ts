@@ -72,7 +72,8 @@ async function readImage(file: File, now: number, pastePosition: number | undefi
       pastedImageFileName({ name: undefined, mime: file.type, createdAt: now, ordinal: pastePosition });
   }
   const url = await readPicture(file);
-  return { id: createAttachmentID(now), name, mime: file.type, url, previewUrl: url, size: file.size };
+  const mime = url.slice("data:".length, url.indexOf(";"));
+  return { id: createAttachmentID(now), name, mime, url, previewUrl: url, size: file.size };
 }
 
 async function readDocument(file: File, now: number): Promise<ComposerAttachment> {
