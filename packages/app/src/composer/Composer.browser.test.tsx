@@ -440,6 +440,7 @@ test("who presses Escape twice, for an input method's letters or a menu, doesn't
   const clock = vi.spyOn(Event.prototype, "timeStamp", "get").mockReturnValue(10_000);
   await session.send("Input.dispatchKeyEvent", key);
   await session.send("Input.imeSetComposition", { text: "", selectionStart: 0, selectionEnd: 0 });
+  clock.mockReturnValue(10_300);
   await userEvent.keyboard("{Escape}");
   clock.mockReturnValue(11_000);
   find("composer-run-mode-trigger")?.click();
@@ -454,9 +455,10 @@ test("who presses Escape twice, for an input method's letters or a menu, doesn't
     field()?.dispatchEvent(new KeyboardEvent("keydown", press));
   }
   expect(isStopped()).toBe(false);
-  // Once more a moment later it is meant for the agent.
-  clock.mockReturnValue(13_000);
-  await userEvent.keyboard("{Escape}");
+  // Once more a moment later it is meant for the agent. With fcitx that press tells the time of an earlier one.
+  clock.mockReturnValue(11_000);
+  vi.spyOn(performance, "now").mockReturnValueOnce(13_000);
+  field()?.dispatchEvent(new KeyboardEvent("keydown", press));
   await expect.poll(isStopped).toBe(true);
 });
 

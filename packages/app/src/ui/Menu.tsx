@@ -11,6 +11,7 @@ import {
 import "./List.css";
 import "./Menu.css";
 import { useLatest } from "./hooks";
+import { SETTLE_MS } from "./keptFocus";
 import {
   type ElementRef,
   focusReturnTarget,
@@ -176,8 +177,8 @@ export function MenuItem(props: MenuItemProps) {
     ...rest
   } = props;
   const choose = use(MenuContext);
-  const [isAsking, setAsking] = useState(false);
-  const isAsked = isAsking && confirm !== undefined;
+  const [askedAt, setAskedAt] = useState<number>();
+  const isAsked = askedAt !== undefined && confirm !== undefined;
   const blocked = disabled === true || Boolean(disabledReason);
   const note = disabledReason ?? hint;
   return (
@@ -189,14 +190,15 @@ export function MenuItem(props: MenuItemProps) {
       aria-disabled={blocked || undefined}
       data-keys={keys}
       className={["item", danger && "danger", className].filter(Boolean).join(" ")}
-      onBlur={() => setAsking(false)}
-      onPointerLeave={() => setAsking(false)}
+      onBlur={() => setAskedAt(undefined)}
+      onPointerLeave={({ pointerType }) => pointerType === "mouse" && setAskedAt(undefined)}
       onClick={({ detail }) => {
         if (blocked) return;
         if (confirm === undefined) choose(onSelect);
-        else if (!isAsked) setAsking(true);
-        // The second click of a double click doesn't confirm the question that the first one has brought up.
-        else if (detail <= 1) choose(onSelect);
+        else if (!isAsked) setAskedAt(detail === 0 ? performance.now() : 0);
+        // Neither the second click of a double click nor a key that is pressed again at once confirms the question that
+        // the first one has brought up.
+        else if (detail <= 1 && performance.now() - askedAt > SETTLE_MS) choose(onSelect);
       }}
     >
       {icon}

@@ -950,6 +950,17 @@ test("a field that goes away while a word is composed in it ends the typing", as
   expect(typedInto()).toBeUndefined();
 });
 
+test("on macOS, Escape gives up the word being composed in a search field, not the others", async () => {
+  const field = document.createElement("input");
+  field.type = "search";
+  field.value = "涨潮";
+  host.append(field);
+  field.focus();
+  const key = { type: "rawKeyDown", key: "Escape", code: "Escape", windowsVirtualKeyCode: 229 } as const;
+  await cdp().send("Input.dispatchKeyEvent", key);
+  expect(field.value).toBe("涨潮");
+});
+
 function Writer({ onChoose }: { onChoose: () => void }) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [opened, setOpened] = useState<"menu" | "dialog">();
@@ -1183,8 +1194,10 @@ test("words typed into a menu delete nothing, and a held key answers no question
   await press(" d{Enter}");
   expect(focused()).toBe("menu");
   clock.mockReturnValue(start + 2_000);
-  await press("d{Enter}");
+  await press("d{Enter}{Enter}");
   await expect.poll(focused).toContain("Really?");
+  expect(deleted).not.toHaveBeenCalled();
+  clock.mockReturnValue(start + 3_000);
   await press("{Enter}");
   clock.mockRestore();
   expect(deleted).toHaveBeenCalledOnce();

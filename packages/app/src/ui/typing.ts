@@ -73,10 +73,15 @@ let isRepeated = false;
 /** Pressed twice to give up an input method's letters, Escape does nothing else: no work stops, and no text is lost. */
 function onEscape(event: KeyboardEvent): void {
   if (event.code !== "Escape") return;
-  isRepeated = event.timeStamp - pressedAt < DOUBLE_PRESS_MS;
-  pressedAt = event.timeStamp;
-  if (isComposingKey(event)) givenUpAt = event.timeStamp;
-  else if (event.timeStamp - givenUpAt < DOUBLE_PRESS_MS) {
+  // On Linux, fcitx passes keys on with the time of an earlier press.
+  const time = event.timeStamp > pressedAt ? event.timeStamp : performance.now();
+  isRepeated = time - pressedAt < DOUBLE_PRESS_MS;
+  pressedAt = time;
+  if (isComposingKey(event)) {
+    givenUpAt = time;
+    // On macOS the browser would also empty a search field.
+    event.preventDefault();
+  } else if (time - givenUpAt < DOUBLE_PRESS_MS) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }

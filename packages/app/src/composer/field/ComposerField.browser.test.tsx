@@ -213,6 +213,16 @@ test("while an input method composes, nothing replaces the text and the key stay
   expect(keys.every(Boolean)).toBe(true);
 });
 
+test("an input method's Enter breaks no line, also when it comes behind the word", async () => {
+  await show();
+  editor.focus();
+  const key = { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 } as const;
+  await cdp().send("Input.imeSetComposition", { text: "git", selectionStart: 3, selectionEnd: 3 });
+  await cdp().send("Input.insertText", { text: "git" });
+  await cdp().send("Input.dispatchKeyEvent", key);
+  expect(text()).toBe("git");
+});
+
 test("a Korean syllable is told at once, but what waits for the word comes between no two of them", async () => {
   await show();
   editor.focus();

@@ -20,6 +20,7 @@ import {
   SKIP_DOM_SELECTION_TAG,
   UNDO_COMMAND,
 } from "lexical";
+import { isComposingKey } from "../../ui/layers";
 import { findLetterTaker } from "../../ui/writers";
 import {
   $buildNodes,
@@ -295,8 +296,12 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     ...[UNDO_COMMAND, REDO_COMMAND].map((command) =>
       editor.registerCommand(command, () => !isFocused() && Boolean(findLetterTaker()), COMMAND_PRIORITY_CRITICAL),
     ),
-    // Lexical leaves out the keys that the composer has handled.
-    editor.registerCommand(KEY_DOWN_COMMAND, (event) => event.defaultPrevented, COMMAND_PRIORITY_CRITICAL),
+    // Lexical leaves out the keys that the composer or an input method has taken, even behind the end of the word.
+    editor.registerCommand(
+      KEY_DOWN_COMMAND,
+      (event) => event.defaultPrevented || isComposingKey(event),
+      COMMAND_PRIORITY_CRITICAL,
+    ),
     editor.registerCommand(COPY_COMMAND, (event) => copy(event, false), COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(CUT_COMMAND, (event) => copy(event, true), COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(
