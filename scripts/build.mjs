@@ -1,6 +1,6 @@
 // Builds what is stale: the pages, the host with its bridge, and the stand-in engine.
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { CACHE, ensureInstalled, ROOT, run } from "./setup.mjs";
@@ -9,11 +9,12 @@ const SKIP = new Set(["node_modules", "dist", "test", "gallery"]);
 
 /** Every file below a package's sources, in a fixed order. */
 function* sourceFiles(folder) {
-  for (const entry of readdirSync(folder, { withFileTypes: true }).sort((a, b) => (a.name < b.name ? -1 : 1))) {
-    const path = join(folder, entry.name);
-    if (entry.isDirectory()) {
-      if (!SKIP.has(entry.name)) yield* sourceFiles(path);
-    } else if (!/\.test\.|^main\.mjs|\.(?:chromium|electron)\.c?js$/.test(entry.name)) yield path;
+  for (const name of readdirSync(folder).sort()) {
+    const path = join(folder, name);
+    // With kinds, the listing would call OneDrive's folders links on Windows.
+    if (statSync(path).isDirectory()) {
+      if (!SKIP.has(name)) yield* sourceFiles(path);
+    } else if (!/\.test\.|^main\.mjs|\.(?:chromium|electron)\.c?js$/.test(name)) yield path;
   }
 }
 

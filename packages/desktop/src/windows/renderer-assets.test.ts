@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { Dirent, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { freshFolder } from "../../test/fake-shell";
 import { pinRendererAssets } from "./renderer-assets";
 
@@ -48,6 +48,16 @@ describe("pinRendererAssets", () => {
     mkdirSync(path.join(folder.path, "tmp"));
     await expect(pinRendererAssets(source, { tempRoot: path.join(folder.path, "tmp") })).rejects.toThrow(message);
     expect(statSync(path.join(folder.path, "tmp")).nlink).toBe(2);
+  });
+
+  it("copies what OneDrive has synchronised, which a listing on Windows calls links", async () => {
+    using folder = freshFolder();
+    const source = build(folder.path, { "index.html": "", "assets/a.js": "" });
+    onTestFinished(() => void vi.restoreAllMocks());
+    for (const kind of ["isFile", "isDirectory", "isSymbolicLink"] as const) {
+      vi.spyOn(Dirent.prototype, kind).mockReturnValue(kind === "isSymbolicLink");
+    }
+    await expect(pinRendererAssets(source, { tempRoot: folder.path })).resolves.toMatchObject({ files: 2 });
   });
 
   it("refuses a build that changes while it is copied", async () => {

@@ -1,4 +1,4 @@
-import { closeSync, lstatSync, openSync, readSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, type Dirent, lstatSync, openSync, readSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { makeTemporaryFolder } from "../util/temporary-folders";
@@ -99,6 +99,11 @@ function createFileReader(): FileReader {
   };
 }
 
+/** On Windows, a listing calls everything a link that OneDrive has synchronised. */
+function kindOf(entry: Dirent) {
+  return entry.isSymbolicLink() ? lstatSync(path.join(entry.parentPath, entry.name)) : entry;
+}
+
 async function copyAssets(source: string, target: string, read: FileReader, giveWay: () => Promise<void> | undefined) {
   const files = new Set<string>();
   let bytes = 0;
@@ -107,12 +112,13 @@ async function copyAssets(source: string, target: string, read: FileReader, give
     await mkdir(path.join(target, folder), { recursive: true, mode: 0o700 });
     for (const entry of await readdir(path.join(source, folder), { withFileTypes: true })) {
       const relative = path.join(folder, entry.name);
-      if (entry.isSymbolicLink()) throw new Error("Renderer assets must not contain symbolic links");
-      if (entry.isDirectory()) {
+      const kind = kindOf(entry);
+      if (kind.isSymbolicLink()) throw new Error("Renderer assets must not contain symbolic links");
+      if (kind.isDirectory()) {
         await copyFolder(relative);
         continue;
       }
-      if (!entry.isFile()) throw new Error("Unsupported renderer asset");
+      if (!kind.isFile()) throw new Error("Unsupported renderer asset");
       await giveWay();
       const content = read(path.join(source, relative));
       bytes += content.length;
@@ -148,7 +154,7 @@ async function verifyAssets(
   async function verifyFolder(folder: string): Promise<void> {
     for (const entry of await readdir(path.join(source, folder), { withFileTypes: true })) {
       const relative = path.join(folder, entry.name);
-      if (entry.isDirectory()) {
+      if (kindOf(entry).isDirectory()) {
         await verifyFolder(relative);
       } else {
         await giveWay();
