@@ -49,6 +49,10 @@ it.each([
     ["http://localhost:3000", "http://localhost:3000", "http://localhost:3000/login"],
   ],
   [
+    "(http://localhost:5173/)查看 (https://a.example/a_(b)),然后http://localhost:3000/login页面，入口是index.html",
+    ["http://localhost:5173/", "https://a.example/a_(b)", "http://localhost:3000/login"],
+  ],
+  [
     "https://a.example/wiki/中文_(语言)， www.b.example“引”",
     ["https://a.example/wiki/中文_(语言)", "http://www.b.example"],
   ],

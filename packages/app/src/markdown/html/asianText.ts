@@ -13,14 +13,15 @@ import { KnownTagsTokenizer } from "./knownTags";
 const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 
 /**
- * Punctuation that no address holds, or words right behind the host's name. Where it has a port, also those behind the
- * page: localhost:3000/login页面, but not localhost:8000/报告.html.
+ * Punctuation that no address holds, a bracket that was opened before it, or words right behind the host's name. Where it
+ * has a port, also those behind the page: localhost:3000/login页面, but not localhost:8000/报告.html.
  */
 const ADDRESS_END = new RegExp(
   [
     "[—‘-”…、-〿！-／：-＠［-｀｛-･]",
+    String.raw`\)(?<!\([^()]*\))[,;:.!?]*(?=[${ASIAN}])`,
     String.raw`[,;!()]*(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.:-]+[,;!()]*)`,
-    String.raw`[,;!]*(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?[,;!]*)(?![${ASIAN}\w-]*(?:/|\.\w))`,
+    String.raw`[,;!]*(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?[,;!]*)(?![\p{L}\p{N}・_-]*(?:/|\.\w))`,
   ].join("|"),
   "u",
 );
