@@ -192,3 +192,21 @@ export function runForFrames(
     if (pending) scheduler.cancel(pending);
   };
 }
+
+/** Animations without end, in thirty steps a second. */
+const STEPPED: ReadonlySet<string> = new Set(["turn", "activity-sweep"]);
+
+/**
+ * Lets them begin at a tenth of a second, which is three steps: then all steps fall into the same frames. Else there are
+ * soon as many frames as the display can show.
+ */
+export function alignAnimations(): void {
+  const { request } = createFrameCoalescer(() => {
+    for (const animation of document.getAnimations()) {
+      if (!(animation instanceof CSSAnimation && STEPPED.has(animation.animationName))) continue;
+      const start = Number(animation.startTime ?? document.timeline.currentTime);
+      animation.startTime = start - (start % 100);
+    }
+  });
+  document.addEventListener("animationstart", request);
+}

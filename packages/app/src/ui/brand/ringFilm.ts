@@ -33,6 +33,7 @@ interface RingPictures {
 const FILM_MAX_SIZE = 24;
 /** Thirty a second, like everything that moves without end. */
 const FRAMES = 180;
+const FRAME_MS = ORBIT_PERIOD_MS / FRAMES;
 const COLUMNS = 12;
 const ROWS = FRAMES / COLUMNS;
 /** No frame is drawn before this time: a page that has just opened has more urgent things to do. */
@@ -208,8 +209,10 @@ export function createRingFilm(root: HTMLElement, pictures: RingPictures): RingF
         { offset: row / ROWS, transform: `translate(0, ${-row * cell}px)`, easing: `steps(${COLUMNS})` },
         { offset: (row + 1) / ROWS, transform: `translate(${-width}px, ${-row * cell}px)` },
       ]);
-      const iterationStart = (orbitMs / ORBIT_PERIOD_MS) % 1;
+      const iterationStart = Math.floor(orbitMs / FRAME_MS) / FRAMES;
       const motion = strip.animate(rows.flat(), { duration: ORBIT_PERIOD_MS, iterations: Infinity, iterationStart });
+      // Its frames come together with the steps of all other endless animations.
+      motion.startTime = Math.floor(Number(document.timeline.currentTime) / FRAME_MS) * FRAME_MS;
       const display = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
       display.addEventListener("change", onOtherDisplay);
       end = () => {
