@@ -76,6 +76,8 @@ interface ChartOption {
 let chartWidth = 0;
 registerPostInit((chart) => {
   chartWidth = chart.getWidth();
+  // When the graphics process ends, as after sleep, the canvas comes back empty.
+  chart.getDom().addEventListener("contextrestored", () => chart.resize(), true);
 });
 
 // Runs for each chart right after the above.

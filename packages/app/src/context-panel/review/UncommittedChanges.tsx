@@ -16,6 +16,7 @@ import { Button } from "../../ui/Button";
 import { useStoreValue } from "../../ui/hooks";
 import { isComposingKey } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
+import { ApiResponseError, errorTextOf } from "../../util/engineHttp";
 import { createStore, perOwner } from "../../util/store";
 import { WorkingTreeDiffBody } from "../diff/DiffBody";
 import { ChangedFileHeader } from "../files/ReviewFileHeader";
@@ -105,12 +106,13 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       const done = await change();
       if (done) end = { notice: { text: done, isError: false } };
     } catch (error) {
-      // Git says why it refuses, but its hooks don't have to.
+      // Git says why it refuses, but its hooks don't have to. Of a long answer only the whole can be read.
       const guess = inLanguage(
         "：可能是 Git 钩子拒绝了提交，没有说明原因",
         ": a Git hook may have refused it without saying why",
       );
-      const unexplained = translate(`git.${kind}Failed`) + (kind === "commit" ? guess : "");
+      const words = error instanceof ApiResponseError ? errorTextOf(error.body)?.trim() : undefined;
+      const unexplained = words || translate(`git.${kind}Failed`) + (kind === "commit" ? guess : "");
       end = { notice: { text: requestFailureText(error, unexplained), isError: true } };
     }
     setRun({ ...end, busy: kind });

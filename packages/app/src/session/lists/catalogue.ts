@@ -87,6 +87,8 @@ interface ProjectList {
   flight: Flight | undefined;
   /** What events changed while the list is being read; null for a session that is gone. */
   patches: Map<string, SessionInfo | null>;
+  /** The turn that ran in a session still tells of it afterwards. */
+  readonly deleted: Set<string>;
 }
 
 interface Flight {
@@ -279,7 +281,8 @@ export function createSessionCatalogLoader(
       if (!list) return;
       const record = type === "session.deleted" ? undefined : readRecord(info);
       const id = type === "session.deleted" ? info : record?.id;
-      if (typeof id !== "string") return;
+      if (typeof id !== "string" || list.deleted.has(id)) return;
+      if (type === "session.deleted") list.deleted.add(id);
       // A session that moved away is gone from this project.
       const next = record && isEquivalentPath(record.directory, directory) ? copyOf({ ...record, directory }) : null;
       // The answer of a running read may be older than this event.
@@ -294,7 +297,7 @@ export function createSessionCatalogLoader(
 }
 
 function createProjectList(): ProjectList {
-  return { sessions: [], isLoaded: false, hasError: false, flight: undefined, patches: new Map() };
+  return { sessions: [], isLoaded: false, hasError: false, flight: undefined, patches: new Map(), deleted: new Set() };
 }
 
 function copyOf(session: SessionInfo): SessionInfo {

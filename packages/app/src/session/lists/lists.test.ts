@@ -184,6 +184,7 @@ test("what events say while a list is being read holds", async () => {
   expect(reads.map(({ directory }) => directory)).toEqual(["/a", "/b"]);
   loader.applyEvent("/a", "session.updated", at("new", 5, "New", "/a"));
   loader.applyEvent("/a", "session.deleted", "gone");
+  loader.applyEvent("/a", "session.updated", at("gone", 5, "", "/a"));
   loader.applyEvent("/a", "session.updated", at("moved", 5, "Moved", "/elsewhere"));
   reads[0]?.answer([at("gone", 1, "", "/a"), at("moved", 1, "", "/a"), at("kept", 1, "", "/a")]);
   reads[1]?.fail(new Error("HTTP 500"));
