@@ -75,7 +75,6 @@ const DIFFERENCES: Readonly<Record<string, readonly number[]>> = {
   "a picture without a text gets one": [475, 581],
   "a single asterisk inside a word opens no emphasis, as an underscore doesn't": [355, 356, 429],
   "three underscores or more are a blank to fill in": [426, 456, 457, 458, 459, 465, 468],
-  "the line feed behind a piece of HTML is lost, which shows inside <pre> only": [148],
 };
 
 /** Without frames, toolbars, marks and colours. */
