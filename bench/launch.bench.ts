@@ -94,6 +94,7 @@ async function measureLaunch(user: User): Promise<BenchRow[]> {
     row("a bare Chromium window, launch to its static page", median(times.bare), "ms"),
     row("launch to the home view", median(times.home), "ms"),
     row("launch to the composer of the last conversation", median(times.composer), "ms"),
-    row("launch to the composer, times the bare window", median(times.composer) / median(times.bare), "×", 2),
+    // 1.9 on slow machines: a fast one speeds up the bare window most
+    row("launch to the composer, times the bare window", median(times.composer) / median(times.bare), "×", 3),
   ];
 }
