@@ -7,7 +7,7 @@ const SIGN = /^[\p{P}\p{S}]$/u;
 const WORD_KEYS: Partial<Record<string, string>> = { ArrowLeft: "\u001bb", ArrowRight: "\u001bf" };
 /** As far as the wheel moves earlier output: three lines a notch. */
 const WHEEL_PX_PER_LINE = 40;
-/** No hand presses Ctrl and C so close to each other. */
+/** No hand lets go of a key so soon. */
 const HAND_MS = 20;
 
 /**
@@ -34,22 +34,29 @@ function sendWrittenText(terminal: Terminal): void {
 /** What keys and the wheel do otherwise than in the emulator. */
 export function handleKeys(terminal: Terminal, isWindows: boolean): void {
   sendWrittenText(terminal);
-  let pressedAt = 0;
+  /** When Ctrl+C has copied; set until a key is let go. */
+  let copiedAt: number | undefined;
   terminal.attachCustomKeyEventHandler((event) => {
-    const { type, ctrlKey, shiftKey, altKey, metaKey } = event;
+    const { type, timeStamp, ctrlKey, shiftKey, altKey, metaKey } = event;
     // The emulator sends the letter; the browser would write it into the field as well.
     if (type === "keypress") event.preventDefault();
+    if (type === "keyup" && copiedAt !== undefined) {
+      // A program that translates marked text presses Ctrl+C to read it. If the marking were gone, the user's own Ctrl+C
+      // would end what runs there. So would one that is held down.
+      if (timeStamp - copiedAt > HAND_MS) terminal.clearSelection();
+      copiedAt = undefined;
+    }
     if (type !== "keydown") return true;
-    const isByHand = event.timeStamp - pressedAt > HAND_MS;
-    if (!event.repeat) pressedAt = event.timeStamp;
     // Only Ctrl+C and the like go to the program while a word is being composed.
     if (isComposingKey(event) && !ctrlKey) {
       terminal.scrollToBottom();
       return false;
     }
     if (!ctrlKey && !metaKey) {
-      // Only the browser knows whether an input method makes "，" of ",". The emulator leaves it keys without a name.
-      if (!altKey && SIGN.test(event.key)) Object.defineProperty(event, "key", { value: "" });
+      // Only the browser knows whether an input method makes "，" of "," or "我" of "1". The emulator leaves it keys without a
+      // name. macOS may repeat a held letter as a key only.
+      const isWritten = isApplePlatform() ? SIGN.test(event.key) : event.key.length === 1;
+      if (!altKey && isWritten) Object.defineProperty(event, "key", { value: "" });
       // For ⌥ and an arrow the emulator sends what macOS' shells don't know: they would write "D" or "C".
       const wordKey = altKey && !shiftKey && isApplePlatform() && WORD_KEYS[event.key];
       if (wordKey) {
@@ -66,9 +73,7 @@ export function handleKeys(terminal: Terminal, isWindows: boolean): void {
     event.preventDefault();
     // This can't fail: a page with the focus may always write to the clipboard.
     if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});
-    // A program that translates marked text presses Ctrl+C to read it. If the marking were gone, the user's own Ctrl+C would
-    // end what runs there.
-    if (!shiftKey && isByHand) terminal.clearSelection();
+    if (!shiftKey && !event.repeat) copiedAt = timeStamp;
     return false;
   });
   // In `less` and the like the wheel presses arrow keys. The emulator presses one an event, however far the wheel turned.

@@ -169,24 +169,37 @@ test("signs and words of an input method arrive whole, also after blanks and sel
   // On Windows, Sogou's writes without composing: here the letters that Shift ends.
   await press("Shift", 16);
   await write("git");
-  await expect.poll(() => sent.join("")).toBe("git A ，潮水，git");
+  // On Linux, a single character comes with the key that chose it.
+  await press("1", 49, "我");
+  await expect.poll(() => sent.join("")).toBe("git A ，潮水，git我");
 });
 
-test("on Windows, Ctrl+C of a program that translates marked text leaves the marking", async () => {
+test("on Windows, Ctrl+C leaves the marking to the user until a hand lets go of it", async () => {
   document.documentElement.dataset["ostrelPlatform"] = "win32";
   onTestFinished(() => void delete document.documentElement.dataset["ostrelPlatform"]);
   const { host, sent, print } = showTerminal("pty_marked");
   print("ready");
   await expect.poll(() => host.textContent).toContain("ready");
-  globalThis.__ostrelTerm?.select(0, 0, 5);
-  const press = (key: string) =>
-    host.querySelector("textarea")?.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey: true }));
-  press("Control");
-  press("c");
-  expect(globalThis.__ostrelTerm?.getSelection()).toBe("ready");
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  press("c");
-  expect([globalThis.__ostrelTerm?.getSelection(), sent]).toEqual(["", []]);
+  const terminal = globalThis.__ostrelTerm;
+  terminal?.focus();
+  const key = { key: "c", code: "KeyC", windowsVirtualKeyCode: 67, modifiers: 2 };
+  let timestamp = Date.now() / 1000;
+  const send = (type: "rawKeyDown" | "keyUp", autoRepeat = false) =>
+    cdp().send("Input.dispatchKeyEvent", { type, ...key, autoRepeat, timestamp });
+  for (const [heldMs, marked] of [
+    [1, "ready"], // by a program that translates marked text
+    [80, ""],
+    [700, ""],
+  ] as const) {
+    terminal?.select(0, 0, 5);
+    await send("rawKeyDown");
+    timestamp += heldMs / 1000;
+    if (heldMs > 500) await send("rawKeyDown", true);
+    await send("keyUp");
+    expect([heldMs, terminal?.getSelection(), sent]).toEqual([heldMs, marked, []]);
+  }
+  await send("rawKeyDown");
+  expect(sent).toEqual(["\u0003"]);
 });
 
 test("earlier output stays in a terminal that gets higher on Windows, whose console draws its screen again", async () => {
