@@ -361,6 +361,9 @@ test("on Windows an engine may write a folder in its own way", async () => {
   const directory = "C:\\work";
   const unopened = "D:\\tides";
   const { runtime, page, send } = testRuntime([{ get: PAGE, reply: historyPage([]) }]);
+  await page.clock.advance(100);
+  send("permission.asked", permission("per_0"), "c:/work"); // before the folder is a project
+  await page.clock.advance(100);
   writeWorkspaceList(page.storage, [directory, unopened]);
   const load = runtime.actions.hydrate(directory, SESSION);
   await page.clock.advance(100);

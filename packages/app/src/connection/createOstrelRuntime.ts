@@ -45,7 +45,7 @@ import { spellFolder } from "../util/engineRecords";
 import { directorySessionKey } from "../util/ids";
 import { unlessLeavingPage } from "../util/leavingPage";
 import { onPageEvent } from "../util/pageEvents";
-import { isEquivalentPath, isWindowsStylePath } from "../util/paths";
+import { findFolder, isEquivalentPath, isWindowsStylePath } from "../util/paths";
 import { type KeyValueStorage, onStorageChange } from "../util/storage";
 import { createWorkflowController } from "../workflow/client/controller";
 import { createTrackedSends } from "./clientOverrides";
@@ -328,14 +328,14 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   registerQuestionOwnershipResolver(runtime, questions);
   registerQuestionNoticeStore(runtime, notices);
 
-  /** The page's text for a folder: see `spellFolder`. */
+  /** The page's text for a folder (see `spellFolder`): that of an opened project, or else of a listed one. */
   function ownSpelling(directory: string): string {
+    if (!isWindowsStylePath(directory)) return directory;
     const { instances } = store.get();
-    const isLoaded = (each: string) => (instances[each]?.hydration ?? "none") !== "none";
-    if (!isWindowsStylePath(directory) || isLoaded(directory)) return directory;
-    const projects = parts.storage ? readWorkspaceList(parts.storage) : [];
-    const known = [...Object.keys(instances).filter(isLoaded), ...projects];
-    return known.find((each) => isEquivalentPath(each, directory)) ?? directory;
+    // An event may have made the others, in the engine's text.
+    const opened = Object.keys(instances).filter((each) => instances[each]?.hydration !== "none");
+    const listed = () => (parts.storage ? readWorkspaceList(parts.storage) : []);
+    return findFolder(opened, directory) ?? findFolder(listed(), directory) ?? directory;
   }
 
   const stream = openGlobalEventStream(transport, {

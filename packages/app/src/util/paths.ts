@@ -135,6 +135,11 @@ export function isEquivalentPath(a: unknown, b: unknown): boolean {
   );
 }
 
+/** The text by which this folder stands among these, if it does. */
+export function findFolder(folders: readonly string[], directory: string): string | undefined {
+  return folders.includes(directory) ? directory : folders.find((each) => isEquivalentPath(each, directory));
+}
+
 /** A path as a key of its workspace: without letter case and with "/" in a Windows one, unchanged in any other. */
 export function pathCompareKey(directory: string, path: string): string {
   return isWindowsStylePath(directory) ? path.replaceAll("\\", "/").toLowerCase() : path;

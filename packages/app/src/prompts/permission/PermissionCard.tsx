@@ -9,7 +9,7 @@ import { Button } from "../../ui/Button";
 import { AskCard } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { focusedElement, focusReturnTarget } from "../../ui/layers";
-import { pathCompareKey, stripDirectoryPrefix } from "../../util/paths";
+import { stripDirectoryPrefix, workspaceRelativePath } from "../../util/paths";
 import { useCardKeys } from "../cardKeys";
 import { KeySign } from "../KeySign";
 import { PromptSourceLabel } from "../PromptSourceLabel";
@@ -179,9 +179,9 @@ function PermissionSubject({ request, directory, parts }: PermissionCardProps) {
   const safety = readPermissionSafetyCheck(request.metadata);
   const { permission, patterns = [] } = request;
   const isPeer = permission === "send_message" || permission === "list_agents";
-  const keyOf = (path: string) => pathCompareKey(directory, stripDirectoryPrefix(directory, path));
+  const nameOf = (path: string) => workspaceRelativePath(directory, path) ?? path;
   const isShownByPreview =
-    preview?.kind === "ssh" || (preview?.kind === "diff" && keyOf(patterns.join()) === keyOf(preview.file));
+    preview?.kind === "ssh" || (preview?.kind === "diff" && nameOf(patterns.join()) === nameOf(preview.file));
   const subject = isPeer || isShownByPreview ? "" : permissionSubject(request, parts);
   return (
     <>

@@ -105,6 +105,7 @@ test("two spellings of a folder share a request, which ends when the engine does
 test.each([
   ["C:\\repo", "C:\\repo"],
   ["D:\\", "D:\\"],
+  ["\\\\server\\share\\docs", "\\\\server\\share\\docs"],
   ["C:\\repo\\lib", "C:/repo"],
 ])('on Windows git writes the folder of a repository with "/": %s', (directory, expected) => {
   const { runtime } = testRuntime();

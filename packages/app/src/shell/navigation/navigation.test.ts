@@ -383,10 +383,13 @@ test("a picked folder becomes a workspace; without a dialog for folders a typed 
   expect(typed.shown.directory).toBe("/typed");
 });
 
-test("a project that git writes in another way on Windows isn't opened a second time", async () => {
+test.each([
+  ["selectEnvironment", "C:/work"], // as git writes it
+  ["addWorkspace", "c:\\work\\"], // as a user may type it
+] as const)("on Windows a project opens only once, however its folder is written: %s", async (open, named) => {
   const window = testWindow({ storage: { "ostrel.workspaces": ["C:/work-pine", "C:\\work"] } });
   await window.settle();
-  void window.mounted.tabs.selectEnvironment("C:/work");
+  void window.mounted.tabs[open](named);
   await window.settle();
   expect(window.shown.directory).toBe("C:\\work");
 });

@@ -23,7 +23,7 @@ import {
   writeOpenProjectTabs,
   writeWorkspaceList,
 } from "../../state/workspaces";
-import { isEquivalentPath } from "../../util/paths";
+import { findFolder } from "../../util/paths";
 import { readRouteDirectory } from "../../util/route";
 import { onStorageChange } from "../../util/storage";
 import type { SessionNavigation } from "./sessionNavigation";
@@ -92,6 +92,9 @@ export function createWorkspaceTabs(
     patch({ workspaceAvailable: true });
     touchHistory();
   };
+
+  /** On Windows git and the user may write a project's folder in another way, which would open it a second time. */
+  const ownSpelling = (named: string) => findFolder(context.readWorkspaces(), named) ?? named;
 
   const openElsewhere = async (target: string, view: "home" | "work", intent: number) => {
     if (await moveTo(target, view, intent)) recordWorkspaceActivation(context, target);
@@ -215,8 +218,9 @@ export function createWorkspaceTabs(
       }
       return whileBusy(async () => {
         const intent = beginIntent();
-        const chosen = path ?? (await pickDirectory());
-        if (!chosen) return false;
+        const named = path ?? (await pickDirectory());
+        if (!named) return false;
+        const chosen = ownSpelling(named);
         if (chosen === directory) return takeUpCurrent();
         return moveTo(chosen, state.getSnapshot().view, intent);
       });
@@ -236,8 +240,7 @@ export function createWorkspaceTabs(
       setView("work");
     },
     async selectEnvironment(named) {
-      // On Windows git writes a project's folder with "/", which would open it as a second project.
-      const target = context.readWorkspaces().find((each) => isEquivalentPath(each, named)) ?? named;
+      const target = ownSpelling(named);
       if (!target || target === directory) return;
       const intent = beginIntent();
       memory.markSwitch(target, mode(), intent);
