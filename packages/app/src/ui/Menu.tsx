@@ -195,9 +195,8 @@ export function MenuItem(props: MenuItemProps) {
       onClick={({ detail }) => {
         if (blocked) return;
         if (confirm === undefined) choose(onSelect);
-        else if (!isAsked) setAskedAt(detail === 0 ? performance.now() : 0);
-        // Neither the second click of a double click nor a key that is pressed again at once confirms the question that
-        // the first one has brought up.
+        else if (!isAsked) setAskedAt(performance.now());
+        // Neither a double click nor a key or finger that presses again at once confirms the question that it brings up.
         else if (detail <= 1 && performance.now() - askedAt > SETTLE_MS) choose(onSelect);
       }}
     >

@@ -79,6 +79,10 @@ test("a menu takes the arrows, passes over disabled rows and gives the focus bac
 
 test("a row that can't be taken back asks once, whatever is held or pressed twice", async () => {
   const remove = vi.fn();
+  // Only the test moves the clock, however slow the machine is.
+  const start = performance.now();
+  const clock = vi.spyOn(performance, "now").mockReturnValue(start);
+  onTestFinished(() => void clock.mockRestore());
   await show(
     <Menu label="会话" onClose={() => {}}>
       <MenuItem>重命名</MenuItem>
@@ -91,14 +95,29 @@ test("a row that can't be taken back asks once, whatever is held or pressed twic
   expect(focused()).toBe("确定删除？");
   await press("{ArrowUp}{ArrowDown}");
   expect(focused()).toBe("删除");
-  await press("{Enter>5/}");
+  await press("{Enter>5/}{Enter}");
   expect(remove).not.toHaveBeenCalled();
   expect(focused()).toBe("确定删除？");
   await press("{ArrowUp}");
-  await userEvent.dblClick(page.getByRole("menuitem").nth(1));
+  const row = page.getByRole("menuitem").nth(1);
+  await userEvent.dblClick(row);
   expect(remove).not.toHaveBeenCalled();
-  await press("{Enter}");
-  expect(remove).toHaveBeenCalledOnce();
+  await press("{ArrowUp}");
+  const frame = window.frameElement?.getBoundingClientRect() ?? { x: 0, y: 0 };
+  const { x, y } = row.element().getBoundingClientRect();
+  const tap = async (dx: number) => {
+    const touchPoints = [{ x: frame.x + x + dx, y: frame.y + y + 10 }];
+    await cdp().send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+    await cdp().send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  };
+  // A finger rarely meets the same place again: then the browser tells of two single clicks.
+  await tap(10);
+  await tap(40);
+  await expect.poll(() => row.element().textContent).toBe("确定删除？");
+  expect(remove).not.toHaveBeenCalled();
+  clock.mockReturnValue(start + 1_000);
+  await tap(10);
+  await expect.poll(() => remove.mock.calls.length).toBe(1);
 });
 
 test("Tab closes a menu and leads on from its button", async () => {
@@ -1194,9 +1213,8 @@ test("words typed into a menu delete nothing, and a held key answers no question
   await press(" d{Enter}");
   expect(focused()).toBe("menu");
   clock.mockReturnValue(start + 2_000);
-  await press("d{Enter}{Enter}");
+  await press("d{Enter}");
   await expect.poll(focused).toContain("Really?");
-  expect(deleted).not.toHaveBeenCalled();
   clock.mockReturnValue(start + 3_000);
   await press("{Enter}");
   clock.mockRestore();

@@ -73,7 +73,7 @@ let isRepeated = false;
 /** Pressed twice to give up an input method's letters, Escape does nothing else: no work stops, and no text is lost. */
 function onEscape(event: KeyboardEvent): void {
   if (event.code !== "Escape") return;
-  // On Linux, fcitx passes keys on with the time of an earlier press.
+  // A busy page hears the key late, so its own time counts. But fcitx on Linux may repeat that of an earlier Escape.
   const time = event.timeStamp > pressedAt ? event.timeStamp : performance.now();
   isRepeated = time - pressedAt < DOUBLE_PRESS_MS;
   pressedAt = time;

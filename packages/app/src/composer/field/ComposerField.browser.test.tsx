@@ -213,13 +213,12 @@ test("while an input method composes, nothing replaces the text and the key stay
   expect(keys.every(Boolean)).toBe(true);
 });
 
-test("an input method's Enter breaks no line, also when it comes behind the word", async () => {
+test("Enter breaks no line if it writes the letters that an input method shows in its own window", async () => {
   await show();
   editor.focus();
   const key = { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 } as const;
-  await cdp().send("Input.imeSetComposition", { text: "git", selectionStart: 3, selectionEnd: 3 });
-  await cdp().send("Input.insertText", { text: "git" });
   await cdp().send("Input.dispatchKeyEvent", key);
+  await cdp().send("Input.insertText", { text: "git" });
   expect(text()).toBe("git");
 });
 

@@ -296,7 +296,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     ...[UNDO_COMMAND, REDO_COMMAND].map((command) =>
       editor.registerCommand(command, () => !isFocused() && Boolean(findLetterTaker()), COMMAND_PRIORITY_CRITICAL),
     ),
-    // Lexical leaves out the keys that the composer or an input method has taken, even behind the end of the word.
+    // Lexical leaves out the keys that the composer has taken, or an input method that shows its letters elsewhere.
     editor.registerCommand(
       KEY_DOWN_COMMAND,
       (event) => event.defaultPrevented || isComposingKey(event),
