@@ -13,7 +13,6 @@ export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 export const CACHE = join(ROOT, "node_modules", ".cache", "ostrel");
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"];
-const APT_WAIT_MS = 15 * 60_000;
 
 const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
 if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12)) {
@@ -134,21 +133,21 @@ function isRootOnDebian() {
 
 /**
  * Waits for other programs that install packages, such as the updates of a new machine. apt's own option to do so covers
- * one of three locks.
+ * the lock of dpkg, but not that of the package lists.
  */
 function aptInstall(...packages) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", LC_ALL: "C" };
-  const deadline = Date.now() + APT_WAIT_MS;
   let isWaiting = false;
   const apt = (...args) => {
     for (;;) {
       const stdio = ["ignore", "ignore", "pipe"];
       const { status, stderr } = spawnSync("apt-get", ["-qq", ...args], { env, stdio, encoding: "utf8" });
-      if (!stderr.includes("Could not get lock") || Date.now() > deadline) {
+      const [lock] = /Could not get lock.*/.exec(stderr) ?? [];
+      if (!lock) {
         process.stderr.write(stderr);
         return status === 0;
       }
-      if (!isWaiting) console.log("Another program is installing packages. Waiting for it to end …");
+      if (!isWaiting) console.log(`Waiting for another program to install its packages. ${lock}`);
       isWaiting = true;
       spawnSync("sleep", ["2"]);
     }

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { readdir, realpath } from "node:fs/promises";
+import { lstat, readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { promisify, stripVTControlCharacters } from "node:util";
 import { asPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
@@ -191,8 +191,10 @@ export async function listWorkspaceFiles(directory: string): Promise<string[]> {
     const entries = await readdir(join(directory, folder), { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       const path = folder === "" ? entry.name : `${folder}/${entry.name}`;
-      if (entry.isFile()) files.push(path);
-      else if (entry.isDirectory() && !SKIPPED_FOLDERS.has(entry.name)) folders.push(path);
+      // On Windows, a listing calls everything a link that OneDrive has synchronised.
+      const kind = entry.isSymbolicLink() ? await lstat(join(directory, path)).catch(() => entry) : entry;
+      if (kind.isFile()) files.push(path);
+      else if (kind.isDirectory() && !SKIPPED_FOLDERS.has(entry.name)) folders.push(path);
     }
   }
   return files.slice(0, MAX_FILES);
