@@ -55,15 +55,15 @@ describe("a call", () => {
     expect(await callEngine(engine, "/runs", { directory: "C:\\work" })).toEqual(read);
   });
 
-  test("takes null for nothing in records only", async () => {
-    const state = { status: "completed", input: { limit: null }, title: null, time: { start: 1, end: null } };
-    const reply = { nextCursor: null, messages: [{ info: { id: "a", error: null }, parts: [{ id: "b", state }] }] };
+  test("takes null for a missing field, but leaves what a tool was given and gave", async () => {
+    const state = { status: "completed", input: { limit: null }, metadata: { exitCode: null }, time: { start: 1 } };
+    const reply = {
+      next: null,
+      permission: { metadata: { command: null } },
+      part: { state: { ...state, title: null, time: { start: 1, end: null } } },
+    };
     const { engine } = testPage({ engine: [{ get: "/page", reply }] });
-    const read = { status: "completed", input: { limit: null }, time: { start: 1 } };
-    expect(await callEngine(engine, "/page")).toEqual({
-      nextCursor: null,
-      messages: [{ info: { id: "a" }, parts: [{ id: "b", state: read }] }],
-    });
+    expect(await callEngine(engine, "/page")).toStrictEqual({ permission: { metadata: {} }, part: { state } });
   });
 
   test("without content gives nothing; an abort keeps its own reason", async () => {

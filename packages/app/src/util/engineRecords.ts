@@ -2,28 +2,22 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { isEquivalentPath, isWindowsStylePath } from "./paths";
 
-/** What tools were given and gave stays as it is. */
+/** What a tool was given and gave stays as it is. */
 const TOOL_FIELDS: ReadonlySet<string> = new Set(["input", "output", "metadata"]);
 
-/**
- * Reads the engine's JSON. Some engines write null where others leave a field out. In whatever has an id, such as a
- * conversation, a message or a question, it says no more than that, and the field is taken out. Elsewhere null may have a
- * meaning.
- */
+/** Reads the engine's JSON. Some engines write null where others leave a field out: here it is left out, too. */
 export function parseRecords<T = unknown>(text: string | undefined): T {
   const value = text === undefined ? undefined : JSON.parse(text);
-  omitNulls(value, false);
+  omitNulls(value);
   return value;
 }
 
-function omitNulls(value: unknown, isInRecord: boolean): void {
-  if (Array.isArray(value)) for (const each of value) omitNulls(each, isInRecord);
+function omitNulls(value: unknown): void {
+  if (Array.isArray(value)) for (const each of value) omitNulls(each);
   if (!isPlainRecord(value)) return;
-  const isRecord = isInRecord || typeof value["id"] === "string";
   for (const key in value) {
-    if (value[key] !== null) {
-      if (!TOOL_FIELDS.has(key)) omitNulls(value[key], isRecord);
-    } else if (isRecord) delete value[key];
+    if (value[key] === null) delete value[key];
+    else if (!("input" in value && TOOL_FIELDS.has(key))) omitNulls(value[key]);
   }
 }
 

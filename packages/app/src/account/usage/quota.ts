@@ -253,7 +253,7 @@ function readStrongModels(quota: PlainRecord, date: string, plan: Plan, units: U
 
 export function buildModelQuotaView(reply: unknown, now: number | Date = Date.now()): ModelQuotaView {
   if (!isPlainRecord(reply)) throw new ModelQuotaProtocolError();
-  const { status, enabled, quota } = reply;
+  const { status, enabled, quota = null } = reply;
   if (status === "unavailable") {
     return unavailableQuota(QUOTA_UNAVAILABLE_REASONS.find((each) => each === reply["reason"]) ?? "invalid_response");
   }

@@ -36,7 +36,7 @@ export class OwnershipError extends Error {
 }
 
 function parseSessionOwnership(value: unknown, sessionID: string): SessionOwnership {
-  const { owned, available, epoch, pid, mode, ...rest } = asPlainRecord(value) ?? {};
+  const { owned, available, epoch, pid = null, mode = null, ...rest } = asPlainRecord(value) ?? {};
   const isValid =
     rest["sessionID"] === sessionID &&
     typeof owned === "boolean" &&

@@ -226,7 +226,7 @@ export async function readMemorySourcePage(
     offset: String(offset),
     limit: String(MEMORY_SOURCE_PAGE_LINES),
   });
-  const { path, lineStart, text } = asPlainRecord(await readMemoryResource(request, `source?${query}`)) ?? {};
+  const { path, lineStart, text = null } = asPlainRecord(await readMemoryResource(request, `source?${query}`)) ?? {};
   if (path !== filename || lineStart !== offset + 1 || (typeof text !== "string" && text !== null)) {
     throw new MemorySourceError("invalid");
   }

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { testClock } from "../../../test/clock";
 import type { HistoryReads } from "../wire/historyReads";
 import { createDeferredHistoryHydrator, noteDeferredEvent } from "./deferredHistory";
+import { loadHistoryRecord } from "./historyRecords";
 import {
   clearHistoryWindowState,
   getHistoryWindowState,
@@ -150,4 +151,22 @@ test.each<[string, object, Partial<WindowDeferredRecord>[]]>([
   setUp([part("a", 1)]);
   noteDeferredEvent("/w", "ses_1", { payload: { type, properties: { messageID: "msg_a", ...properties } } });
   expect(state().deferred).toEqual(expected.map((fields) => part("a", 1, fields)));
+});
+
+test("on Windows a record that is read by itself has the page's text for its folder, too", async () => {
+  const ids = { id: "prt_a", sessionID: "ses_1", messageID: "msg_a" };
+  const text = JSON.stringify({ ...ids, type: "text", text: "", metadata: { directory: "c:/work" } });
+  const record = part("a", text.length);
+  const getHistoryContent: HistoryReads["getHistoryContent"] = async () => ({
+    version: 1,
+    mode: "raw",
+    messageID: "msg_a",
+    revision: REVISION,
+    bytes: text.length,
+    offset: 0,
+    data: btoa(text),
+  });
+  const { signal } = new AbortController();
+  const { value } = await loadHistoryRecord({ getHistoryContent }, "C:\\work", "ses_1", record, signal);
+  expect(value).toMatchObject({ metadata: { directory: "C:\\work" } });
 });

@@ -152,7 +152,7 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
     const found = findSame(directory, sessionID, record);
     if (!found || signal.aborted) return;
     const { stale: _stale, cursor: _cursor, ...rest } = found;
-    const next = page.nextCursor === null ? [] : [{ ...rest, revision: page.revision, cursor: page.nextCursor }];
+    const next = page.nextCursor ? [{ ...rest, revision: page.revision, cursor: page.nextCursor }] : [];
     const { deferred = [] } = getHistoryWindowState(directory, sessionID);
     updateHistoryWindowState(directory, sessionID, {
       deferred: deferred.flatMap((each) => (each === found ? [...page.records, ...next] : [each])),

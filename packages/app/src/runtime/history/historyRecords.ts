@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
-import { parseRecords } from "../../util/engineRecords";
+import { parseRecords, spellFolder } from "../../util/engineRecords";
 import { base64ByteCount, decodeRawText, type HistoryReads } from "../wire/historyReads";
 import type { WindowDeferredRecord } from "./historyWindows";
 
@@ -50,6 +50,7 @@ export async function loadHistoryRecord(
     if (nextOffset === undefined) break;
   }
   const value = parseRecords(text);
+  spellFolder(value, directory);
   const id = record.kind === "part" ? record.partID : record.messageID;
   if (!isPlainRecord(value) || value["sessionID"] !== sessionID || value["id"] !== id) {
     throw new Error("History record scope mismatch");

@@ -24,7 +24,7 @@ async function setUp(statuses: object = {}) {
     send("session.status", { sessionID, status: { type } });
     await page.clock.advance(100);
   };
-  return { page, open, report, held: () => Object.keys(instance.hydrated).sort(), instance, send };
+  return { runtime, page, open, report, held: () => Object.keys(instance.hydrated).sort(), instance, send };
 }
 
 test("a conversation at work stays, however many others are opened; once it rests it goes like any other", async () => {
@@ -48,10 +48,17 @@ test("a conversation that is seen at work is loaded before its turn ends; those 
   expect(started.held()).toEqual(["ses_2", "ses_3"]);
 });
 
-test("a late event gives a deleted conversation no records again", async () => {
-  const { report, send, page, instance } = await setUp();
-  send("session.deleted", { info: testSession("ses_2") });
+test("late events give a deleted conversation no records again; only one that is created has them", async () => {
+  const { runtime, report, send, page, instance } = await setUp();
+  const info = testSession("ses_2");
+  send("session.deleted", { info });
   await page.clock.advance(100);
+  page.engine.answer({ get: "/session", reply: [] });
+  await Promise.all([runtime.actions.refreshSessions(DIRECTORY), page.clock.advance(100)]);
+  send("session.updated", { info });
   await report("ses_2", "busy");
-  expect(instance.statuses["ses_2"]).toBeUndefined();
+  expect(instance).toMatchObject({ sessions: [], statuses: {} });
+  send("session.created", { info });
+  await page.clock.advance(100);
+  expect(instance.sessions).toEqual([info]);
 });

@@ -64,7 +64,6 @@ export function createLoadActions(
     try {
       const listed = await client.listSessions(directory);
       if (!records.isCurrent(directory, instance)) return;
-      records.settleDeletions(directory, new Set(listed.map(idOf)));
       const merged = mergeListed(listed, before, instance.sessions);
       for (const [id, session] of overlay) {
         if (session) merged.set(id, session);

@@ -15,7 +15,6 @@ const bounded = {
   window: [{ id: "msg_1", created: 1 }],
   incomplete: false,
   hasMore: false,
-  nextCursor: null,
 };
 
 const reads = (answer: object) =>

@@ -144,7 +144,7 @@ function isDeferredHistoryRecord(value: unknown): value is DeferredHistoryRecord
 /** A page of an engine without the bounded view. */
 export function isValidMessagesPage(value: unknown): value is HistoryPage {
   if (!isPlainRecord(value)) return false;
-  const cursor = value["nextCursor"];
+  const cursor = value["nextCursor"] ?? null;
   return (
     Array.isArray(value["messages"]) &&
     typeof value["hasMore"] === "boolean" &&
@@ -155,7 +155,7 @@ export function isValidMessagesPage(value: unknown): value is HistoryPage {
 
 function isBoundedPage(value: unknown, sessionID: string): value is BoundedHistoryPage {
   if (!isPlainRecord(value)) return false;
-  const { messages, deferred, window, hasMore, nextCursor } = value;
+  const { messages, deferred, window, hasMore, nextCursor = null } = value;
   return (
     value["version"] === 1 &&
     value["view"] === "bounded-v1" &&
@@ -195,7 +195,7 @@ function ownsItsRecords(page: BoundedHistoryPage): boolean {
 
 function isPartsPage(value: unknown, messageID: string, cursor: string | undefined): value is HistoryPartsPage {
   if (!isPlainRecord(value)) return false;
-  const next = value["nextCursor"];
+  const next = value["nextCursor"] ?? null;
   return (
     value["version"] === 1 &&
     isRevision(value["revision"]) &&

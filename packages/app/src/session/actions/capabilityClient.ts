@@ -127,7 +127,7 @@ export async function listSessionTimeline(
   if (cursor) search.set("cursor", cursor);
   if (query) search.set("query", query);
   const body = await sessionCapabilityRequest(transport, sessionID, `/timeline?${search}`, { directory, signal });
-  const { items, hasMore, nextCursor } = asPlainRecord(body) ?? {};
+  const { items, hasMore, nextCursor = null } = asPlainRecord(body) ?? {};
   const isCursor =
     (nextCursor === null && !hasMore) ||
     (typeof nextCursor === "string" && nextCursor !== "" && nextCursor.length <= 8192);

@@ -100,7 +100,7 @@ function statusOfTexts(before: string | undefined, after: string | undefined): s
   return before === "" ? "added" : "deleted";
 }
 
-export function fileStatusToChange({ path, status, added, removed }: FileStatusEntry): FileChangeEntry {
+export function fileStatusToChange({ path, status, added = null, removed = null }: FileStatusEntry): FileChangeEntry {
   return {
     path,
     status,
