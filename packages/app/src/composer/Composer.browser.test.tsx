@@ -676,7 +676,7 @@ test("one press is enough while models, files or the connection are on their way
     setCurrentWorkspace("/", false);
   });
   const picture = new DataTransfer();
-  picture.items.add(new File(["picture"], "a.png", { type: "image/png" }));
+  picture.items.add(new File([new Uint8Array([0xff, 0xd8, 0xff])], "a.png", { type: "image/png" }));
   field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData: picture, bubbles: true, cancelable: true }));
   await userEvent.keyboard("look{Enter}");
   expect([queued(), text()]).toEqual([[], ""]);
@@ -686,7 +686,10 @@ test("one press is enough while models, files or the connection are on their way
   show({ sessionID: "ses_other" });
   level.open();
   await expect.poll(queued).toEqual([[SESSION, "look"]]);
-  expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([{ filename: "a.png" }, { text: "look" }]);
+  expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([
+    { filename: "a.png", mime: "image/jpeg" },
+    { text: "look" },
+  ]);
 });
 
 test("trust mode doesn't spread to conversations that exist", async () => {

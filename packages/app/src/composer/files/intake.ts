@@ -61,18 +61,16 @@ function resolveOnHost(file: File) {
 }
 
 async function readImage(file: File, now: number, pastePosition: number | undefined): Promise<ComposerAttachment> {
+  const url = await readPicture(file);
+  const mime = url.slice("data:".length, url.indexOf(";"));
   let name = file.name || "image.png";
   if (pastePosition !== undefined && isGenericImageName(file.name)) {
     // The host knows the name of a picture file that was copied in the file manager.
     const granted = await getDesktopBridge()
       ?.resolveLocalAttachment?.(file)
       .catch(() => null);
-    name =
-      granted?.name ??
-      pastedImageFileName({ name: undefined, mime: file.type, createdAt: now, ordinal: pastePosition });
+    name = granted?.name ?? pastedImageFileName({ name: undefined, mime, createdAt: now, ordinal: pastePosition });
   }
-  const url = await readPicture(file);
-  const mime = url.slice("data:".length, url.indexOf(";"));
   return { id: createAttachmentID(now), name, mime, url, previewUrl: url, size: file.size };
 }
 

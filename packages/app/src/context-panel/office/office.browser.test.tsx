@@ -329,6 +329,16 @@ test("charts in a deck have their names, values and legend, and names run nothin
   expect(label(0.048)).toBe("4.8%");
   expect(find(".pptx-chart-custom-legend")?.checkVisibility()).toBe(false);
 
+  const isDrawnAgain = async () => {
+    const canvas = place.querySelector<HTMLCanvasElement>(".pptx-stage canvas");
+    const context = canvas?.getContext("2d");
+    context?.reset();
+    canvas?.dispatchEvent(new Event("contextrestored"));
+    for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+    return context?.getImageData(0, 0, canvas?.width ?? 1, canvas?.height ?? 1).data.some(Boolean);
+  };
+  await expect.poll(isDrawnAgain).toBe(true);
+
   const value = (number: string) => `<c:val><c:numLit>${points(number)}<c:formatCode/></c:numLit></c:val>`;
   showChart(
     "barChart",

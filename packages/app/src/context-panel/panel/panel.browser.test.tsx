@@ -293,7 +293,7 @@ test("nothing is committed when all that was ticked is gone before the commit be
 
 test.each([
   ["hook refused", "hook refused"],
-  ["2 errors\n".repeat(60), "2 errors\n".repeat(60).trim()],
+  ["\u001b[31m2 errors\u001b[39m\n".repeat(60), "2 errors\n".repeat(60).trim()],
   ["", "Commit failed: a Git hook may have refused it without saying why"],
 ])("a commit that fails says why and gives its message back (%#)", async (error, notice) => {
   world.engine.answer({ post: "/experimental/git/commit", status: 400, reply: { error }, delayMs: 2_000 });

@@ -18,6 +18,7 @@ import { isComposingKey } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
 import { ApiResponseError, errorTextOf } from "../../util/engineHttp";
 import { createStore, perOwner } from "../../util/store";
+import { stripAnsi } from "../../util/text";
 import { WorkingTreeDiffBody } from "../diff/DiffBody";
 import { ChangedFileHeader } from "../files/ReviewFileHeader";
 import { useCommitMessage, useCommitSelection } from "./commitDraft";
@@ -106,14 +107,14 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       const done = await change();
       if (done) end = { notice: { text: done, isError: false } };
     } catch (error) {
-      // Git says why it refuses, but its hooks don't have to. Of a long answer only the whole can be read.
+      // Git says why it refuses, but its hooks don't have to. A long refusal has its words only in its `body`.
       const guess = inLanguage(
         "：可能是 Git 钩子拒绝了提交，没有说明原因",
         ": a Git hook may have refused it without saying why",
       );
       const words = error instanceof ApiResponseError ? errorTextOf(error.body)?.trim() : undefined;
       const unexplained = words || translate(`git.${kind}Failed`) + (kind === "commit" ? guess : "");
-      end = { notice: { text: requestFailureText(error, unexplained), isError: true } };
+      end = { notice: { text: stripAnsi(requestFailureText(error, unexplained)), isError: true } };
     }
     setRun({ ...end, busy: kind });
     // After a failure too: part of the work may have been done.

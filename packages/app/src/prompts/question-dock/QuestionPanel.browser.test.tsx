@@ -8,14 +8,13 @@ import { setLocale } from "../../i18n/translate";
 import { createQuestionDraftStore, type QuestionDraft } from "./drafts";
 import { QuestionPanel } from "./QuestionPanel";
 
-test("a long question begins with its first line, also behind one that was read to its end", async () => {
+function mount(...texts: readonly string[]): HTMLElement {
   setLocale("en");
-  const lines = (name: string) => Array.from({ length: 20 }, (_, line) => `${name} ${line}`).join("\n");
   const request: QuestionRecord = {
     id: "que_1",
     sessionID: "ses_1",
     kind: "ordinary",
-    questions: ["one", "two"].map((name) => ({ header: name, question: lines(name), options: [{ label: "Yes" }] })),
+    questions: texts.map((question) => ({ header: "", question, options: [{ label: "Yes" }], multiple: true })),
   };
   const place = document.createElement("div");
   document.body.append(place);
@@ -25,10 +24,23 @@ test("a long question begins with its first line, also behind one that was read 
     place.remove();
   });
   const nothing = () => {};
-  const actions = { onChoose: nothing, onConfirm: nothing, onSkip: nothing, onClose: nothing, onRetry: nothing };
+  const actions = {
+    onChoose: nothing,
+    onConfirm: nothing,
+    onSkip: nothing,
+    onClose: nothing,
+    onRetry: nothing,
+    onStop: nothing,
+  };
   const draw = (draft: QuestionDraft) =>
     root.render(<QuestionPanel request={request} draft={draft} directory="/work" onChange={draw} {...actions} />);
   draw(createQuestionDraftStore().entry("/work", request).draft);
+  return place;
+}
+
+test("a long question begins with its first line, also behind one that was read to its end", async () => {
+  const lines = (name: string) => Array.from({ length: 20 }, (_, line) => `${name} ${line}`).join("\n");
+  mount(lines("one"), lines("two"));
 
   /** The first and the last line in sight. */
   const linesInSight = () => {
@@ -44,6 +56,19 @@ test("a long question begins with its first line, also behind one that was read 
   await expect.poll(linesInSight).toEqual(["one", 0, expect.any(Number)]);
   await userEvent.keyboard("{Tab}{End}");
   await expect.poll(linesInSight).toEqual(["one", expect.any(Number), 19]);
-  await page.getByRole("button", { name: "Next question" }).click();
+  await page.getByRole("button", { name: "Next question" }).first().click();
   await expect.poll(linesInSight).toEqual(["two", 0, expect.any(Number)]);
+});
+
+test.each([
+  [170, 14],
+  [330, 20],
+])("in a card of %i px with letters of %i px all buttons are in reach", async (width, size) => {
+  const place = mount("Which filter shall the gauges use from now on, and until when?", "And then?");
+  place.className = "thread";
+  place.style.cssText = `width: ${width}px; --conversation-font-size: ${size}px`;
+  await expect.poll(() => place.querySelectorAll(".head button, .actions button").length).toBe(6);
+  const { right } = place.getBoundingClientRect();
+  const buttons = [...place.querySelectorAll(".head button, .actions button")];
+  expect(buttons.filter((button) => button.getBoundingClientRect().right > right)).toEqual([]);
 });
