@@ -70,7 +70,7 @@ const EXAMPLES = [...commonmark.matchAll(/^`{32} example\n([\s\S]*?)^\.\n([\s\S]
 const DIFFERENCES: Readonly<Record<string, readonly number[]>> = {
   "letters beyond ASCII stand in an address as they are; the browser encodes them when it goes there": [32, 33, 503],
   "addresses become links without brackets around them, as on GitHub": [602, 608, 611, 612],
-  "elements that no browser knows stand there as written": [150, 163, 201, 491, 524, 536, 613, 614, 615, 617, 623],
+  "elements that no browser knows stand there as written": [150, 163, 201, 491, 524, 536, 613, 614, 615, 617, 623, 628],
   "what would swallow the text behind it stands there as written, as on GitHub": [170, 171, 172, 173, 176, 178],
   "a picture without a text gets one": [475, 581],
   "a single asterisk inside a word opens no emphasis, as an underscore doesn't": [355, 356, 429],

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { processorTimeOf } from "../../../test/processorTime";
 import { createMarkdownInstance } from "./lexing";
 
 const { parseInline } = createMarkdownInstance();
@@ -53,6 +54,10 @@ it.each([
     ["http://localhost:5173/", "https://a.example/a_(b)", "http://localhost:3000/login"],
   ],
   [
+    '打开"https://a.example/x"查看 (https://a.example/y)**重点** http://a.example:80/约翰·史密斯.html',
+    ["https://a.example/x", "https://a.example/y", "http://a.example:80/约翰·史密斯.html"],
+  ],
+  [
     "https://a.example/wiki/中文_(语言)， www.b.example“引”",
     ["https://a.example/wiki/中文_(语言)", "http://www.b.example"],
   ],
@@ -60,4 +65,8 @@ it.each([
 ])("finds the addresses in %s", (markdown, addresses) => {
   const links = [...String(parseInline(markdown)).matchAll(/href="([^"]*)"/g)].map(([, address = ""]) => address);
   expect(links.map(decodeURI)).toEqual(addresses);
+});
+
+it("takes no time for data full of addresses", () => {
+  expect(processorTimeOf(() => parseInline('"http://a.example/x",'.repeat(20_000)))).toBeLessThan(2000);
 });

@@ -14,17 +14,20 @@ const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 
 /**
  * Punctuation that no address holds, a bracket that was opened before it, or words right behind the host's name. Where it
- * has a port, also those behind the page: localhost:3000/login页面, but not localhost:8000/报告.html.
+ * has a port, also those behind the page: localhost:3000/login页面, but not localhost:8000/报告·终稿.html.
  */
 const ADDRESS_END = new RegExp(
   [
-    "[—‘-”…、-〿！-／：-＠［-｀｛-･]",
-    String.raw`\)(?<!\([^()]*\))[,;:.!?]*(?=[${ASIAN}])`,
-    String.raw`[,;!()]*(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.:-]+[,;!()]*)`,
-    String.raw`[,;!]*(?=[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?[,;!]*)(?![\p{L}\p{N}・_-]*(?:/|\.\w))`,
+    '["—‘-”…、-〿！-／：-＠［-｀｛-･]',
+    String.raw`\)(?<!\([^()]*\))[^\w)]*[${ASIAN}]`,
+    String.raw`(?=[,;!(]*[${ASIAN}])(?<=^(?:\w+://)?[\w.:-]+)`,
+    String.raw`(?=[,;!]*[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?)(?![,;!]*[\p{L}\p{M}\p{N}·・_-]*(?:/|\.\w))`,
   ].join("|"),
   "u",
 );
+
+/** A line of data may hold thousands of addresses without a blank between them. */
+const MAX_ADDRESS_CHARS = 10_000;
 
 /** The end of a mail address. Without one, as in "debug@4.3.6", it is the version of a package. */
 const MAIL_HOST_END = /\.(?:[a-z]{2,}|xn--[\w-]+)$/i;
@@ -82,9 +85,10 @@ export class AsianTextTokenizer extends KnownTagsTokenizer {
   }
 
   override url(source: string): Tokens.Link | undefined {
-    const found = super.url(source);
-    const end = found?.raw.search(ADDRESS_END) ?? -1;
-    const link = end > 0 ? super.url(source.slice(0, end)) : found;
+    const found = super.url(source.slice(0, MAX_ADDRESS_CHARS));
+    if (!found) return undefined;
+    const end = found.raw.search(ADDRESS_END);
+    const link = super.url(end > 0 ? source.slice(0, end) : source);
     return link?.href.startsWith("mailto:") && !MAIL_HOST_END.test(link.text) ? undefined : link;
   }
 

@@ -47,6 +47,7 @@ test.each([
 
 test.each([
   ["Promise<string> and vector<int> v", "<p>Promise&lt;string&gt; and vector&lt;int&gt; v</p>"],
+  ["make <!nocheck> if a <!b && c> d", "<p>make &lt;!nocheck&gt; if a &lt;!b &amp;&amp; c&gt; d</p>"],
   ["the <Button> in <Suspense fallback={a}>", "<p>the &lt;Button&gt; in &lt;Suspense fallback={a}&gt;</p>"],
   ["<Link to='/a'>\n**b**\n</Link>", "<p>&lt;Link to='/a'&gt;<br><strong>b</strong><br>&lt;/Link&gt;</p>"],
   ["<DIV>\nMap<K, V> or List<T>\n</DIV>", "<div>\nMap&lt;K, V&gt; or List&lt;T&gt;\n</div>"],

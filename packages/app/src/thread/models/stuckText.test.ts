@@ -45,10 +45,10 @@ test.each([
   ["金额=单价*数量*折扣率，=D2*E2*F2；138****8000，139****1234", undefined],
   ["单价5元*3，4元*2，5*（3+2）*4", undefined],
   ["单价*数量*折扣率 = 金额，得分 = 权重*指标 + 0.5*奖励，r**2=x**2+y**2；A1*B1*C1", undefined],
-  ["匹配*.ts、*.tsx，COUNT(*)和SUM(*)，src/**/a.ts和lib/**/b.ts，“*”或“*”", undefined],
+  ["匹配*.ts、*.{js,jsx}，COUNT(*)和SUM(*)，src/**/a.ts和lib/**/b.ts，“*”或“*”", undefined],
   [
-    "**/* 注释 */**；**/*.ts、**/*.vue 和 src/**/x；**a**/**b**",
-    "<strong>/* 注释 */</strong>；**/*.ts、**/*.vue 和 src/**/x；<strong>a</strong>/<strong>b</strong>",
+    "**/* 注释 */**；**/*.ts、**/*.vue 和 src/**/x；**src/**/**b**",
+    "<strong>/* 注释 */</strong>；**/*.ts、**/*.vue 和 src/**/x；<strong>src/</strong>/<strong>b</strong>",
   ],
   [
     "(a+b)**2=a**2+2ab，x1**2+x2**2；共USD**3600**，A**3天**，FY25**320万**",
