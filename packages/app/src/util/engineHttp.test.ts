@@ -49,7 +49,7 @@ describe("a call", () => {
   });
 
   test("on Windows gives records the page's text for its folder", async () => {
-    const reply = { runs: [{ directory: "c:/work" }, { directory: "C:/other" }] };
+    const reply = { runs: [{ directory: "c:/Work" }, { directory: "C:/other" }] };
     const { engine } = testPage({ engine: [{ get: "/runs", reply }] });
     const read = { runs: [{ directory: "C:\\work" }, { directory: "C:/other" }] };
     expect(await callEngine(engine, "/runs", { directory: "C:\\work" })).toEqual(read);

@@ -1,6 +1,6 @@
 /** The engine's JSON as the page takes it: engines differ in how they write the same. */
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { isEquivalentPath, isWindowsStylePath } from "./paths";
+import { isSameFolder, isWindowsStylePath } from "./paths";
 
 /** What a tool was given and gave stays as it is. */
 const TOOL_FIELDS: ReadonlySet<string> = new Set(["input", "output", "metadata"]);
@@ -30,7 +30,7 @@ export function spellFolder(value: unknown, directory: string | undefined): void
   if (Array.isArray(value)) for (const each of value) spellFolder(each, directory);
   if (!isPlainRecord(value)) return;
   for (const key in value) {
-    if (key === "directory" && isEquivalentPath(value[key], directory)) value[key] = directory;
+    if (key === "directory" && isSameFolder(value[key], directory)) value[key] = directory;
     else spellFolder(value[key], directory);
   }
 }

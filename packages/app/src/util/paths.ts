@@ -135,9 +135,15 @@ export function isEquivalentPath(a: unknown, b: unknown): boolean {
   );
 }
 
+/** Like `isEquivalentPath`, but on Windows in any letter case: users type a folder as they like. */
+export function isSameFolder(a: unknown, b: unknown): boolean {
+  const key = (path: unknown) => (typeof path === "string" ? pathCompareKey(path, path) : path);
+  return isEquivalentPath(key(a), key(b));
+}
+
 /** The text by which this folder stands among these, if it does. */
 export function findFolder(folders: readonly string[], directory: string): string | undefined {
-  return folders.includes(directory) ? directory : folders.find((each) => isEquivalentPath(each, directory));
+  return folders.includes(directory) ? directory : folders.find((each) => isSameFolder(each, directory));
 }
 
 /** A path as a key of its workspace: without letter case and with "/" in a Windows one, unchanged in any other. */

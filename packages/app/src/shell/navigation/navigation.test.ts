@@ -385,7 +385,7 @@ test("a picked folder becomes a workspace; without a dialog for folders a typed 
 
 test.each([
   ["selectEnvironment", "C:/work"], // as git writes it
-  ["addWorkspace", "c:\\work\\"], // as a user may type it
+  ["addWorkspace", "c:\\WORK\\"], // as a user may type it
 ] as const)("on Windows a project opens only once, however its folder is written: %s", async (open, named) => {
   const window = testWindow({ storage: { "ostrel.workspaces": ["C:/work-pine", "C:\\work"] } });
   await window.settle();
