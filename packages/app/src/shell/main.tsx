@@ -7,7 +7,7 @@ import { FeatureErrorBoundary } from "../ui/FeatureErrorBoundary";
 import { keepFocus } from "../ui/keptFocus";
 import { Tooltips } from "../ui/Tooltip";
 import { installRendererDiagnostics, reportClientError } from "../util/diagnostics";
-import { alignAnimations } from "../util/frames";
+import { paceAnimations } from "../util/frames";
 import { AppRoot } from "./AppRoot";
 import { EntryBootMarker } from "./start/EntryBootMarker";
 import { StartupOverlay } from "./start/StartupOverlay";
@@ -15,7 +15,7 @@ import { ThemeApplier } from "./start/ThemeApplier";
 
 installRendererDiagnostics();
 keepFocus();
-alignAnimations();
+paceAnimations();
 if (await promptStorageReady) keepStorageCopied();
 try {
   const root = document.getElementById("root");

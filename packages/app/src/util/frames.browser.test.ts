@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { createFrameCoalescer } from "./frames";
+import { createFrameCoalescer, paceAnimations } from "./frames";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -14,4 +14,35 @@ test("a frame that was waited for when the page got hidden still runs", async ()
   coalescer.request();
   await expect.poll(() => callback).toHaveBeenCalledTimes(2);
   coalescer.dispose();
+});
+
+test("whatever moves without end, the page has thirty pictures a second", async () => {
+  paceAnimations();
+  const style = document.createElement("style");
+  style.textContent = "@keyframes fade { to { opacity: 0 } }";
+  document.head.append(style);
+  const nextFrame = () => new Promise(requestAnimationFrame);
+  const add = (...animations: string[]) =>
+    animations.map((animation) => {
+      const element = document.createElement("div");
+      element.style.animation = `fade ${animation} infinite`;
+      document.body.append(element);
+      return getComputedStyle(element);
+    });
+  const styles = add("2.4s linear", "2.4s linear reverse");
+  for (const animation of ["1.4s linear", "1.6s ease-in-out alternate"]) {
+    for (let frame = 0; frame < 3; frame += 1) await nextFrame();
+    styles.push(...add(animation));
+  }
+  for (let frame = 0; frame < 3; frame += 1) await nextFrame();
+
+  const pictures = new Set<string>();
+  const end = performance.now() + 1000;
+  while (performance.now() < end) {
+    await nextFrame();
+    const [there = 0, back = 0, ...others] = styles.map(({ opacity }) => Number(opacity));
+    expect(there + back).toBeCloseTo(1);
+    pictures.add([there, ...others].join());
+  }
+  expect(pictures.size).toBeLessThan(34);
 });

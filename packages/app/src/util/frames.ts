@@ -193,17 +193,21 @@ export function runForFrames(
   };
 }
 
-/** Animations without end, in thirty steps a second. */
-const STEPPED: ReadonlySet<string> = new Set(["turn", "activity-sweep"]);
-
 /**
- * Lets them begin at a tenth of a second, which is three steps: then all steps fall into the same frames. Else there are
- * soon as many frames as the display can show.
+ * Lets the endless animations of all style sheets take thirty steps a second, and begin at a tenth of a second, which is
+ * three steps: so all steps fall into the same frames. Else a turning ring has the window drawn as often as the display
+ * can show.
  */
-export function alignAnimations(): void {
+export function paceAnimations(): void {
   const { request } = createFrameCoalescer(() => {
     for (const animation of document.getAnimations()) {
-      if (!(animation instanceof CSSAnimation && STEPPED.has(animation.animationName))) continue;
+      // A start time would set a paused one going.
+      if (!(animation instanceof CSSAnimation && animation.playState === "running")) continue;
+      const { duration, iterations, direction } = animation.effect?.getTiming() ?? {};
+      if (iterations !== Infinity) continue;
+      // What runs in reverse steps at the same moments: the light over words and the words in it move against each other.
+      const side = direction === "reverse" ? "start" : "end";
+      animation.effect?.updateTiming({ easing: `steps(${Math.round(Number(duration) * 0.03)}, ${side})` });
       const start = Number(animation.startTime ?? document.timeline.currentTime);
       animation.startTime = start - (start % 100);
     }
