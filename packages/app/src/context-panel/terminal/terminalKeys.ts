@@ -52,6 +52,8 @@ export function handleKeys(terminal: Terminal, isWindows: boolean): void {
       terminal.scrollToBottom();
       return false;
     }
+    // The emulator would send the letters, and later the word as well.
+    if (event.isComposing && event.key.length === 1 && terminal.textarea) terminal.textarea.value = "";
     if (!ctrlKey && !metaKey) {
       // Only the browser knows whether an input method makes "，" of "," or "我" of "1". The emulator leaves it keys without a
       // name. macOS may repeat a held letter as a key only.

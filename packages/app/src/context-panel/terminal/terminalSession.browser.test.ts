@@ -171,7 +171,11 @@ test("signs and words of an input method arrive whole, also after blanks and sel
   await write("git");
   // On Linux, a single character comes with the key that chose it.
   await press("1", 49, "我");
-  await expect.poll(() => sent.join("")).toBe("git A ，潮水，git我");
+  // Ctrl+A is for the program, and the word goes on.
+  await compose("zai");
+  await cdp().send("Input.dispatchKeyEvent", { type: "rawKeyDown", windowsVirtualKeyCode: 65, key: "a", modifiers: 2 });
+  await write("在");
+  await expect.poll(() => sent.join("")).toBe("git A ，潮水，git我\u0001在");
 });
 
 test("on Windows, Ctrl+C leaves the marking to the user until a hand lets go of it", async () => {
