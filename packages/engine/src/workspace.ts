@@ -10,7 +10,6 @@ import { readNote } from "./texts";
 /** Most files that are listed outside git, where nothing tells which folders hold builds or dependencies. */
 const MAX_FILES = 20_000;
 const MAX_GIT_OUTPUT_BYTES = 64 * 1024 * 1024;
-const MAX_REFUSAL_CHARACTERS = 320;
 const SKIPPED_FOLDERS = new Set([".git", "node_modules"]);
 
 /**
@@ -100,8 +99,8 @@ async function run(
     if (!isWriting && /transport '.*' not allowed/.test(said)) {
       throw new HttpError(400, "This partial clone lacks a file's last version: run git diff HEAD to fetch it");
     }
-    // A hook that refuses tells its reason in its own way, mostly at the end, or none.
-    if (code === 1) throw new HttpError(400, said.slice(-MAX_REFUSAL_CHARACTERS));
+    // A hook that refuses tells its reason in its own way, or none.
+    if (code === 1) throw new HttpError(400, said, { message: said });
     // When git knows no name for the user, it first prints the commands that set one, and then its reason: all of that
     // is told.
     const introduction = said.indexOf("*** Please tell me who you are.");

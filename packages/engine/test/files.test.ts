@@ -116,7 +116,7 @@ test("while another program holds the index nothing is committed, and discarding
   expect(runGit(directory, "status", "--porcelain")).toBe("");
 });
 
-test("a commit without a user name says how to set one, and a silent hook isn't taken for git's absence", async () => {
+test("a commit without a user name says how to set one, and a hook that refuses is told whole or silent", async () => {
   const directory = makeRepository({ "a.txt": "1\n" });
   writeFileSync(join(directory, "a.txt"), "2\n");
   runGit(directory, "config", "user.name", "");
@@ -124,8 +124,11 @@ test("a commit without a user name says how to set one, and a silent hook isn't 
     /Run\\ngit config --global user\.email .*\\ngit config --global user\.name /,
   );
   runGit(directory, "config", "user.name", "Test");
-  writeFileSync(join(directory, ".git/hooks/pre-commit"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  const hook = join(directory, ".git/hooks/pre-commit");
+  writeFileSync(hook, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   await expect(commitAll(directory)).rejects.toThrow('{"message":""}');
+  writeFileSync(hook, "#!/bin/sh\nseq 1 300 >&2\nexit 1\n");
+  await expect(commitAll(directory)).rejects.toThrow(/"1\\n2\\n.*\\n300"/);
 });
 
 test("a hook that wants to write the locked index itself fails once", async () => {

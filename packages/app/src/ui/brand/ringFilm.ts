@@ -92,6 +92,12 @@ function createSheet(pixels: number, room: number, pictures: RingPictures): Shee
     });
   };
   setTimeout(drawAtRest, Math.max(0, BEGIN_MS - performance.now()));
+  // When the graphics process ends, as after sleep, the canvas comes back empty.
+  canvas.addEventListener("contextrestored", () => {
+    const isDone = drawn === FRAMES;
+    drawn = 0;
+    if (isDone) drawAtRest();
+  });
   return { canvas, isReady: () => drawn === FRAMES };
 }
 
