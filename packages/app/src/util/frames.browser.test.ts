@@ -19,21 +19,26 @@ test("a frame that was waited for when the page got hidden still runs", async ()
 test("whatever moves without end, the page has thirty pictures a second", async () => {
   paceAnimations();
   const style = document.createElement("style");
-  style.textContent = "@keyframes fade { to { opacity: 0 } }";
+  style.textContent =
+    "@keyframes fade { to { opacity: 0 } } @keyframes appear { from { opacity: 0 } } [data-paused=true] { animation-play-state: paused !important }";
   document.head.append(style);
   const nextFrame = () => new Promise(requestAnimationFrame);
   const add = (...animations: string[]) =>
     animations.map((animation) => {
       const element = document.createElement("div");
-      element.style.animation = `fade ${animation} infinite`;
+      element.style.animation = `${animation} infinite`;
       document.body.append(element);
       return getComputedStyle(element);
     });
-  const styles = add("2.4s linear", "2.4s linear reverse");
-  for (const animation of ["1.4s linear", "1.6s ease-in-out alternate"]) {
+  const styles = add("fade 2.4s linear", "appear 2.4s linear");
+  for (const animation of ["fade 1.4s linear", "fade 1.6s ease-in-out alternate"]) {
     for (let frame = 0; frame < 3; frame += 1) await nextFrame();
     styles.push(...add(animation));
   }
+  const last = document.body.lastElementChild as HTMLElement;
+  last.dataset["paused"] = "true";
+  for (let frame = 0; frame < 3; frame += 1) await nextFrame();
+  last.dataset["paused"] = "false";
   for (let frame = 0; frame < 3; frame += 1) await nextFrame();
 
   const pictures = new Set<string>();

@@ -200,17 +200,21 @@ export function runForFrames(
  */
 export function paceAnimations(): void {
   const { request } = createFrameCoalescer(() => {
+    const now = Number(document.timeline.currentTime);
     for (const animation of document.getAnimations()) {
       // A start time would set a paused one going.
       if (!(animation instanceof CSSAnimation && animation.playState === "running")) continue;
-      const { duration, iterations, direction } = animation.effect?.getTiming() ?? {};
+      const { duration, iterations } = animation.effect?.getTiming() ?? {};
       if (iterations !== Infinity) continue;
-      // What runs in reverse steps at the same moments: the light over words and the words in it move against each other.
-      const side = direction === "reverse" ? "start" : "end";
-      animation.effect?.updateTiming({ easing: `steps(${Math.round(Number(duration) * 0.03)}, ${side})` });
-      const start = Number(animation.startTime ?? document.timeline.currentTime);
+      animation.effect?.updateTiming({ easing: `steps(${Math.round(Number(duration) * 0.03)})` });
+      const start = Number(animation.startTime ?? now - Number(animation.currentTime));
       animation.startTime = start - (start % 100);
     }
   });
   document.addEventListener("animationstart", request);
+  // No event tells that a paused one goes on.
+  new MutationObserver(request).observe(document, {
+    subtree: true,
+    attributeFilter: ["data-paused", "data-window-foreground"],
+  });
 }
