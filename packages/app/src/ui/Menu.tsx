@@ -195,9 +195,9 @@ export function MenuItem(props: MenuItemProps) {
       onClick={({ detail }) => {
         if (blocked) return;
         if (confirm === undefined) choose(onSelect);
-        else if (!isAsked) setAskedAt(performance.now());
-        // Neither a double click nor a key or finger that presses again at once confirms the question that it brings up.
-        else if (detail <= 1 && performance.now() - askedAt > SETTLE_MS) choose(onSelect);
+        else if (isAsked && detail <= 1 && performance.now() - askedAt > SETTLE_MS) choose(onSelect);
+        // Neither a double click nor a key or finger that presses again and again confirms the question that it brings up.
+        else setAskedAt(performance.now());
       }}
     >
       {icon}

@@ -111,11 +111,17 @@ test("a row that can't be taken back asks once, whatever is held or pressed twic
     await cdp().send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   };
   // A finger rarely meets the same place again: then the browser tells of two single clicks.
-  await tap(10);
-  await tap(40);
+  for (const [at, dx] of [
+    [0, 40],
+    [300, 10],
+    [600, 40],
+  ] as const) {
+    clock.mockReturnValue(start + at);
+    await tap(dx);
+  }
   await expect.poll(() => row.element().textContent).toBe("确定删除？");
   expect(remove).not.toHaveBeenCalled();
-  clock.mockReturnValue(start + 1_000);
+  clock.mockReturnValue(start + 1_100);
   await tap(10);
   await expect.poll(() => remove.mock.calls.length).toBe(1);
 });
