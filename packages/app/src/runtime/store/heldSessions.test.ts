@@ -48,17 +48,15 @@ test("a conversation that is seen at work is loaded before its turn ends; those 
   expect(started.held()).toEqual(["ses_2", "ses_3"]);
 });
 
-test("late events give a deleted conversation no records again; only one that is created has them", async () => {
+test("late and repeated events give a deleted conversation no records again", async () => {
   const { runtime, report, send, page, instance } = await setUp();
   const info = testSession("ses_2");
   send("session.deleted", { info });
   await page.clock.advance(100);
   page.engine.answer({ get: "/session", reply: [] });
   await Promise.all([runtime.actions.refreshSessions(DIRECTORY), page.clock.advance(100)]);
+  send("session.created", { info });
   send("session.updated", { info });
   await report("ses_2", "busy");
   expect(instance).toMatchObject({ sessions: [], statuses: {} });
-  send("session.created", { info });
-  await page.clock.advance(100);
-  expect(instance.sessions).toEqual([info]);
 });

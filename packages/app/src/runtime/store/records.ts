@@ -37,9 +37,8 @@ export interface StoreRecords {
   /** False once a late result must be dropped. */
   isCurrent(directory: string, instance: EngineInstance | undefined): instance is EngineInstance;
   isDeleted(directory: string, sessionID: string): boolean;
-  /** Holds until the session is created again: the turn that ran in it still tells of it afterwards. */
+  /** Holds for good: late and repeated events still tell of the session. */
   markDeleted(directory: string, sessionID: string): void;
-  markCreated(directory: string, sessionID: string): void;
   belongsTo(directory: string, session: SessionInfo): boolean;
   upsertSession(directory: string, session: SessionInfo): void;
   /** Inside an update. */
@@ -128,7 +127,6 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
       const ids = deleted.get(directory) ?? new Set();
       deleted.set(directory, ids.add(sessionID));
     },
-    markCreated: (directory, sessionID) => void deleted.get(directory)?.delete(sessionID),
     belongsTo,
     upsertSession(directory, session) {
       if (isDeleted(directory, session.id)) return;

@@ -247,7 +247,6 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
       const known = { type: payload.type, properties: payload.properties ?? {} };
       if (directory) {
         const sessionID = payload.type === "session.deleted" ? undefined : sessionOfEvent(event);
-        if (sessionID !== undefined && payload.type === "session.created") records.markCreated(directory, sessionID);
         if (sessionID !== undefined && records.isDeleted(directory, sessionID)) return;
         const instance = records.ensureInstance(directory);
         if (isKnownEvent(known)) reduce(directory, instance, known);

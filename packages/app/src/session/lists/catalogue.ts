@@ -87,7 +87,7 @@ interface ProjectList {
   flight: Flight | undefined;
   /** What events changed while the list is being read; null for a session that is gone. */
   patches: Map<string, SessionInfo | null>;
-  /** Until they are created again: the turn that ran in a session still tells of it afterwards. */
+  /** Late and repeated events still tell of these. */
   readonly deleted: Set<string>;
 }
 
@@ -283,7 +283,6 @@ export function createSessionCatalogLoader(
       const id = type === "session.deleted" ? info : record?.id;
       if (typeof id !== "string") return;
       if (type === "session.deleted") list.deleted.add(id);
-      else if (type === "session.created") list.deleted.delete(id);
       else if (list.deleted.has(id)) return;
       // A session that moved away is gone from this project.
       const next = record && isEquivalentPath(record.directory, directory) ? copyOf({ ...record, directory }) : null;

@@ -184,14 +184,12 @@ test("what events say while a list is being read holds", async () => {
   expect(reads.map(({ directory }) => directory)).toEqual(["/a", "/b"]);
   loader.applyEvent("/a", "session.updated", at("new", 5, "New", "/a"));
   loader.applyEvent("/a", "session.deleted", "gone");
-  loader.applyEvent("/a", "session.updated", at("gone", 5, "", "/a"));
-  loader.applyEvent("/a", "session.deleted", "restored");
-  loader.applyEvent("/a", "session.created", at("restored", 4, "", "/a"));
+  loader.applyEvent("/a", "session.created", at("gone", 5, "", "/a"));
   loader.applyEvent("/a", "session.updated", at("moved", 5, "Moved", "/elsewhere"));
   reads[0]?.answer([at("gone", 1, "", "/a"), at("moved", 1, "", "/a"), at("kept", 1, "", "/a")]);
   reads[1]?.fail(new Error("HTTP 500"));
   await clock.advance(0);
-  expect(loader.getSnapshot().rows.map(({ session }) => session.id)).toEqual(["kept", "new", "restored"]);
+  expect(loader.getSnapshot().rows.map(({ session }) => session.id)).toEqual(["kept", "new"]);
   expect(loader.getSnapshot()).toMatchObject({ errors: ["/b"], loaded: 1, loading: true });
 
   // A failed list is only read again when that is asked for; a slow one fails.
