@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { processorTimeOf } from "../../../test/processorTime";
 import { escapeHtmlMarkup } from "./lexing";
 import { hasMathFormula, normalizeBlockquoteDisplayMath, splitBareDisplayMathBlocks } from "./math";
-import { createMathMarkdownRenderer } from "./mathRenderer";
+import { createMathMarkdownRenderer, loadMathRenderer } from "./mathRenderer";
 import { findInlineMath } from "./mathSpans";
 
 const math = createMathMarkdownRenderer((text, display) => `<m${display ? " d" : ""}>${escapeHtmlMarkup(text)}</m>`);
@@ -107,4 +107,9 @@ test("formulas without end are shown as written from where a page has no room fo
   expect(html.length).toBeLessThan(4_000_000);
   expect(html).toContain("$a$ $a$");
   expect(renderer.renderMarkdown("$a$")).toContain("mm");
+});
+
+test("a formula that calls itself is given up at once", async () => {
+  const { renderDisplayMath } = await loadMathRenderer();
+  expect(processorTimeOf(() => renderDisplayMath(String.raw`\def\a#1{\a{#1#1}}\a x`))).toBeLessThan(2000);
 });
