@@ -173,16 +173,9 @@ function onKeyDown(event: KeyboardEvent): void {
   }
 }
 
-/**
- * The second half of a double click whose first half has put something else there. A finger's taps are a little apart: the
- * browser tells of two single clicks.
- */
-function isSecondHalf({ detail, target, timeStamp }: MouseEvent): boolean {
-  if (press?.button?.isConnected !== false) return false;
-  const card = findCard(target);
-  if (detail > 1) return Boolean(press.card ?? card);
-  return detail === 1 && card !== undefined && timeStamp - press.event.timeStamp < SETTLE_MS;
-}
+/** The second half of a double click whose first half has put something else there. */
+const isSecondHalf = ({ detail, target }: MouseEvent) =>
+  detail > 1 && press?.button?.isConnected === false && Boolean(press.card ?? findCard(target));
 
 function onMouseDown(event: MouseEvent): void {
   const { target } = event;

@@ -769,22 +769,10 @@ test("Enter sends an answer in one's own words, though the choices above it fill
   await expect.poll(() => sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Green"]] }]);
 });
 
-test.each([
-  ["a double click", () => button("Blue").dblClick()],
-  [
-    "a finger's second tap, a little apart,",
-    async () => {
-      // However slow the machine is, the second comes at once.
-      const clock = vi.spyOn(Event.prototype, "timeStamp", "get").mockReturnValue(10_000);
-      onTestFinished(() => void clock.mockRestore());
-      await button("Blue").click({ position: { x: 5, y: 5 } });
-      await button("Large").click({ position: { x: 60, y: 5 } });
-    },
-  ],
-])("%s answers one question, not the next one too", async (_, press) => {
+test("a double click answers one question, not the next one too", async () => {
   const size = { header: "Size", question: "Which size?", options: [{ label: "Small" }, { label: "Large" }] };
   const { sent } = await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, size] })] }]);
-  await press();
+  await button("Blue").dblClick();
   await expect.element(page.getByText("Which size?")).toBeVisible();
   expect(all(".choice[aria-pressed='true']")).toEqual([]);
   expect(sent("/question")).toEqual([]);
@@ -805,17 +793,12 @@ test("a confirmed password is asked for again after a stop that failed", async (
   expect(sent("/reply")).toEqual([]);
 });
 
-test("a double click removes one waiting prompt, not the next one too, even if the hand slips", async () => {
+test("a double click removes one waiting prompt, not the next one too", async () => {
   await open([]);
   for (const text of ["one", "two", "three"])
     sendQueue.enqueue({ directory: DIRECTORY, sessionID: SESSION, text, request: { parts: [] } });
   onTestFinished(sendQueue.reset);
-  // However slow the machine is, the second click comes at once.
-  const clock = vi.spyOn(Event.prototype, "timeStamp", "get").mockReturnValue(10_000);
-  onTestFinished(() => void clock.mockRestore());
-  const remove = page.getByRole("button", { name: "Remove" }).first();
-  await remove.click({ position: { x: 5, y: 5 } });
-  await remove.click({ position: { x: 20, y: 5 } });
+  await page.getByRole("button", { name: "Remove" }).first().dblClick();
   expect(sendQueue.getSnapshot().map(({ text }) => text)).toEqual(["two", "three"]);
 });
 

@@ -5,7 +5,6 @@ import { useRuntime } from "../../runtime/provider/hooks";
 import { sendQueue } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { Button } from "../../ui/Button";
-import { SETTLE_MS } from "../../ui/keptFocus";
 import { Spinner } from "../../ui/StateMark";
 import { sendPageEvent } from "../../util/pageEvents";
 
@@ -22,8 +21,6 @@ interface QueuedMessageActionsProps {
   readonly onNotice: (notice: string) => void;
 }
 
-let removedAt = -SETTLE_MS;
-
 /** What the user can do with a prompt on its way. One that may have arrived is never removed or sent again blindly. */
 export function QueuedMessageActions({ item, removeLabel, onDismiss, onNotice }: QueuedMessageActionsProps) {
   if (item.deliveryUnknown) return <UnknownDelivery item={item} onNotice={onNotice} />;
@@ -35,10 +32,9 @@ export function QueuedMessageActions({ item, removeLabel, onDismiss, onNotice }:
         tone="quiet"
         tip={removeLabel}
         disabled={item.state === "sending"}
-        onClick={({ timeStamp }) => {
+        onClick={({ detail }) => {
           // The second half of a double click would remove the next prompt, which has moved here.
-          if (timeStamp - removedAt < SETTLE_MS) return;
-          removedAt = timeStamp;
+          if (detail === 2) return;
           onDismiss?.(item);
           sendQueue.remove(item.id);
         }}
