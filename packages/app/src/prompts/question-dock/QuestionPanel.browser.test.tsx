@@ -61,7 +61,7 @@ test("a long question begins with its first line, also behind one that was read 
 });
 
 test.each([
-  [170, 14],
+  [114, 14],
   [330, 20],
 ])("in a card of %i px with letters of %i px all buttons are in reach", async (width, size) => {
   const place = mount("Which filter shall the gauges use from now on, and until when?", "And then?");
