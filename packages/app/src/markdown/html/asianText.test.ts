@@ -25,6 +25,7 @@ it.each([
   ],
   ["姓名：李*明、王*芳和欧阳*华；*明、*芳", "姓名：李*明、王*芳和欧阳*华；*明、*芳"],
   ["合计(含税)**3600 = 3 × 1200 元**，*既省钱，又省时*", "合计(含税)<b>3600 = 3 × 1200 元</b>，<i>既省钱，又省时</i>"],
+  ["匹配 **/test/**/*.js，**不用**再写", "匹配 **/test/**/*.js，<b>不用</b>再写"],
   ["**Note:**text stays as the standard has it", "**Note:**text stays as the standard has it"],
 ])("%s", (markdown, html) => {
   const shown = String(parseInline(markdown))
@@ -56,6 +57,14 @@ it.each([
   [
     '打开"https://a.example/x"查看 (https://a.example/y)**重点** http://a.example:80/约翰·史密斯.html',
     ["https://a.example/x", "https://a.example/y", "http://a.example:80/约翰·史密斯.html"],
+  ],
+  [
+    '见https://a.example/graph?q=sum(rate(x[5m]))，和https://a.example/graph?q=up{job="node"}+1，"https://a.example/?b=1"等',
+    [
+      "https://a.example/graph?q=sum(rate(x[5m]))",
+      'https://a.example/graph?q=up{job="node"}+1',
+      "https://a.example/?b=1",
+    ],
   ],
   [
     "https://a.example/wiki/中文_(语言)， www.b.example“引”",

@@ -18,8 +18,9 @@ const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
  */
 const ADDRESS_END = new RegExp(
   [
-    '["—‘-”…、-〿！-／：-＠［-｀｛-･]',
-    String.raw`\)(?<!\([^()]*\))[^\w)]*[${ASIAN}]`,
+    "[—‘-”…、-〿！-／：-＠［-｀｛-･]",
+    String.raw`"(?<!\?[^"]*[=:+{(]".*)`, // but not those in ?query=up{job="node"}
+    String.raw`\)(?<!\([^()]*\))[^\w)${ASIAN}]*(?=\p{L})[${ASIAN}]`,
     String.raw`(?=[,;!(]*[${ASIAN}])(?<=^(?:\w+://)?[\w.:-]+)`,
     String.raw`(?=[,;!]*[${ASIAN}])(?<=^(?:\w+://)?[\w.-]+:\d+/(?:[!-~]*\w)?)(?![,;!]*[\p{L}\p{M}\p{N}·・_-]*(?:/|\.\w))`,
   ].join("|"),

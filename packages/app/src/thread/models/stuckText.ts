@@ -22,7 +22,7 @@ const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
  * __so__, is emphasised.
  */
 const NO_MARKS =
-  /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|(?<=\/)\*\*(?=\/(?!\*\*))|_{3,}|(?<=[./])__[a-z]+(?:_[a-z]+)*__|__[a-z]+(?:_[a-z]+)*__(?=[(/]|\.\w)/g;
+  /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)|(?<=\/)\*\*(?=\/(?!\*\*))|\*\*(?=\/[^\s*]+\/\*\*\/)|_{3,}|(?<=[./])__[a-z]+(?:_[a-z]+)*__|__[a-z]+(?:_[a-z]+)*__(?=[(/]|\.\w)/g;
 /**
  * Opens no emphasis: an asterisk behind a letter, digit or bracket, as in 单价*数量 and 李*明 (the standard has this rule for
  * underscores), one between slashes or quotes, and those of 2**10, x1**2, (a+b)**2, *.ts, COUNT(*) and 李**。
