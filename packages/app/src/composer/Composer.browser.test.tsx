@@ -445,8 +445,8 @@ test("who presses Escape twice, for an input method's letters or a menu, doesn't
   clock.mockReturnValue(11_000);
   find("composer-run-mode-trigger")?.click();
   await expect.poll(() => document.querySelector("[role='menu']")).not.toBeNull();
-  // A busy page hears the next presses before any timer.
-  const press = { key: "Escape", code: "Escape", bubbles: true, cancelable: true };
+  // A busy page hears the next presses before any timer. They may be those of another key that was set to be Escape.
+  const press = { key: "Escape", code: "CapsLock", bubbles: true, cancelable: true };
   document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", press));
   await new Promise<void>(queueMicrotask);
   expect(document.querySelector("[role='menu']")).toBeNull();

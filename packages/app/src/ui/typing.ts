@@ -72,7 +72,8 @@ let isRepeated = false;
 
 /** Pressed twice to give up an input method's letters, Escape does nothing else: no work stops, and no text is lost. */
 function onEscape(event: KeyboardEvent): void {
-  if (event.code !== "Escape") return;
+  // An input method hides which key it is, but not where. Caps Lock may be set to be Escape.
+  if ((isComposingKey(event) ? event.code : event.key) !== "Escape") return;
   // A busy page hears the key late, so its own time counts. But fcitx on Linux may repeat that of an earlier Escape.
   const time = event.timeStamp > pressedAt ? event.timeStamp : performance.now();
   isRepeated = time - pressedAt < DOUBLE_PRESS_MS;
