@@ -8,7 +8,7 @@ const WORD_KEYS: Partial<Record<string, string>> = { ArrowLeft: "\u001bb", Arrow
 /** As far as the wheel moves earlier output: three lines a notch. */
 const WHEEL_PX_PER_LINE = 40;
 /** No hand lets go of a key so soon. */
-const HAND_MS = 20;
+const HAND_MS = 40;
 
 /**
  * What an input method writes goes to the program as it comes. The emulator waits a moment for a word, and takes other text
