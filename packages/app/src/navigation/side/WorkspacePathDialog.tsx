@@ -6,13 +6,17 @@ import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { TextField } from "../../ui/Field";
+import { trimTrailingSeparators } from "../../util/paths";
 
 const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:[\\/]|\\\\[^\\]+\\[^\\]+)/;
 
-/** The path without blanks or quotes around it, as Windows copies them; nothing when it can't be a workspace. */
+/**
+ * The path without blanks or quotes around it, as Windows copies them, and as engines write it, without a separator at its
+ * end; nothing when it can't be a workspace.
+ */
 function workspaceDirectoryInput(text: string): string | undefined {
   const path = text.trim().replace(/^"(.*)"$/, "$1");
-  return ABSOLUTE_PATH.test(path) && !/[\u0000-\u001f]/.test(path) ? path : undefined;
+  return ABSOLUTE_PATH.test(path) && !/[\u0000-\u001f]/.test(path) ? trimTrailingSeparators(path) : undefined;
 }
 
 export interface WorkspacePathDialogProps {

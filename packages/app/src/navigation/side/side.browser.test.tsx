@@ -121,7 +121,7 @@ test("a typed project folder may stand in quotes, as Windows copies paths, and m
   await userEvent.keyboard("{Enter}");
   await expect.element(field).toHaveAttribute("aria-invalid", "true");
   expect(onOpen).not.toHaveBeenCalled();
-  await userEvent.fill(field, ' "C:\\我的 项目" ');
+  await userEvent.fill(field, ' "C:\\我的 项目\\" ');
   await userEvent.keyboard("{Enter}");
   await expect.poll(() => onOpen.mock.calls).toEqual([["C:\\我的 项目"]]);
 });
