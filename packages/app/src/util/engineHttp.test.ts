@@ -55,15 +55,20 @@ describe("a call", () => {
     expect(await callEngine(engine, "/runs", { directory: "C:\\work" })).toEqual(read);
   });
 
-  test("takes null for a missing field, but leaves what a tool was given and gave", async () => {
+  test("takes null for a missing field, but leaves what a tool was given and gave, and names of variants", async () => {
     const state = { status: "completed", input: { limit: null }, metadata: { exitCode: null }, time: { start: 1 } };
     const reply = {
       next: null,
+      variants: { high: null },
       permission: { metadata: { command: null } },
       part: { state: { ...state, title: null, time: { start: 1, end: null } } },
     };
     const { engine } = testPage({ engine: [{ get: "/page", reply }] });
-    expect(await callEngine(engine, "/page")).toStrictEqual({ permission: { metadata: {} }, part: { state } });
+    expect(await callEngine(engine, "/page")).toStrictEqual({
+      variants: { high: null },
+      permission: { metadata: {} },
+      part: { state },
+    });
   });
 
   test("without content gives nothing; an abort keeps its own reason", async () => {

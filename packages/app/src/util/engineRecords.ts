@@ -17,7 +17,8 @@ function omitNulls(value: unknown): void {
   if (!isPlainRecord(value)) return;
   for (const key in value) {
     if (value[key] === null) delete value[key];
-    else if (!("input" in value && TOOL_FIELDS.has(key))) omitNulls(value[key]);
+    // Of a model's variants only the names count.
+    else if (key !== "variants" && !("input" in value && TOOL_FIELDS.has(key))) omitNulls(value[key]);
   }
 }
 

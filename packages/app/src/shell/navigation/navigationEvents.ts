@@ -1,6 +1,7 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { isSessionId } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
+import { findFolder } from "../../util/paths";
 import type { SessionNavigation } from "./sessionNavigation";
 import type { ShellContext } from "./shellContext";
 import type { WorkspaceTabs } from "./workspaceTabs";
@@ -26,7 +27,8 @@ export function startNavigationEvents(
       if (!isPlainRecord(detail) || detail["fromDirectory"] !== directory) return;
       const { directory: target, sessionID } = detail;
       if (typeof target === "string" && target && isSessionId(sessionID)) {
-        void navigation.navigateToSession(target, sessionID);
+        // On Windows the engine may write the folder of another project in its own way.
+        void navigation.navigateToSession(findFolder(context.readWorkspaces(), target) ?? target, sessionID);
       }
     }),
   ];
