@@ -5,6 +5,7 @@ import { playwright } from "@vitest/browser-playwright";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 import { findBrowser } from "./packages/shell/src/chromium/find.mjs";
+import "./scripts/listings.mjs";
 
 // These limits only end a test that hangs, so they are wide enough for a busy machine. Speed is measured in `bench/`.
 const PATIENCE = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };

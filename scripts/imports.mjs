@@ -46,6 +46,6 @@ function cruise() {
 const [order, styles, unused] = await Promise.all([
   cruise(),
   run(process.execPath, [join(ROOT, "scripts", "styles.mjs")]),
-  run(process.execPath, [join(ROOT, "node_modules", "knip", "bin", "knip.js"), "--no-progress"]),
+  run(process.execPath, ["--import=./scripts/listings.mjs", "node_modules/knip/bin/knip.js", "--no-progress"]),
 ]);
 process.exitCode = checkNames() && order && styles === 0 && unused === 0 ? 0 : 1;

@@ -2,6 +2,7 @@ import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { ChildRepository } from "@ostrel/protocol/bridge";
+import { kindOf } from "../util/files";
 
 const MAX_DIRECTORY_CHARS = 32_768;
 const MAX_CHECKED = 350;
@@ -69,5 +70,7 @@ export async function discoverChildGitRepositories(
 
 async function foldersIn(directory: string): Promise<string[]> {
   const entries = await readdir(directory, { withFileTypes: true }).catch((): Dirent[] => []);
-  return entries.filter((entry) => entry.isDirectory() && !CHILD_REPO_SKIP.has(entry.name)).map(({ name }) => name);
+  return entries
+    .filter((entry) => kindOf(entry).isDirectory() && !CHILD_REPO_SKIP.has(entry.name))
+    .map(({ name }) => name);
 }

@@ -1,6 +1,6 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { Dirent, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { fakeShell, freshFolder, senderOf } from "../../test/fake-shell";
 import { hostEvents } from "../ipc/host-events";
 import { createTrustedSenders } from "../ipc/trusted-senders";
@@ -41,6 +41,11 @@ it("finds the repositories of two levels", async () => {
   makeTree(folder.path, "many/a/.git", "many/b/.git", "many/c/.git");
   expect(await discoverChildGitRepositories(path.join(folder.path, "many"), 2)).toHaveLength(2);
   expect(await discoverChildGitRepositories(path.join(folder.path, "none"))).toEqual([]);
+  // As Windows lists what OneDrive has synchronised.
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(Dirent.prototype, "isDirectory").mockReturnValue(false);
+  vi.spyOn(Dirent.prototype, "isSymbolicLink").mockReturnValue(true);
+  expect(await discoverChildGitRepositories(folder.path)).toHaveLength(7);
 });
 
 it("answers a window about its own workspace only", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { constants } from "node:fs";
+import { constants, type Dirent, lstatSync } from "node:fs";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -7,6 +7,12 @@ import { errorCode } from "./paths";
 
 const HELD_LIMIT_MS = 2_000;
 const HELD_WAIT_MS = 50;
+
+/** What a listed entry is. On Windows, the listing calls everything a link that OneDrive has synchronised. */
+export function kindOf(entry: Dirent) {
+  const file = path.join(entry.parentPath, entry.name);
+  return (entry.isSymbolicLink() && lstatSync(file, { throwIfNoEntry: false })) || entry;
+}
 
 /** Puts a finished file in another one's place. On Windows a virus scanner may hold either of them for a moment. */
 export async function moveInPlace(finished: string, file: string): Promise<void> {

@@ -1,6 +1,7 @@
-import { closeSync, type Dirent, lstatSync, openSync, readSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, lstatSync, openSync, readSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
+import { kindOf } from "../util/files";
 import { makeTemporaryFolder } from "../util/temporary-folders";
 
 const MAX_FILES = 20_000;
@@ -97,11 +98,6 @@ function createFileReader(): FileReader {
       closeSync(descriptor);
     }
   };
-}
-
-/** On Windows, a listing calls everything a link that OneDrive has synchronised. */
-function kindOf(entry: Dirent) {
-  return entry.isSymbolicLink() ? lstatSync(path.join(entry.parentPath, entry.name)) : entry;
 }
 
 async function copyAssets(source: string, target: string, read: FileReader, giveWay: () => Promise<void> | undefined) {
